@@ -1,0 +1,44 @@
+import hooks from 'eslint-plugin-react-hooks';
+import tseslint from 'typescript-eslint';
+
+// Dependencies run one way. A folder may import from those that its list leaves out.
+const layer = (files, forbidden) => ({
+  files,
+  rules: {
+    'no-restricted-imports': [
+      'error',
+      {
+        patterns: forbidden.map((name) => ({
+          regex: `^(\\.\\./)+${name}/`,
+          message: `${files[0]} may not depend on ${name}`,
+        })),
+      },
+    ],
+  },
+});
+
+export default tseslint.config(
+  { ignores: ['build/', 'dist/', 'data/', 'coverage/'] },
+  {
+    files: ['**/*.{ts,tsx}'],
+    extends: [tseslint.configs.recommendedTypeChecked],
+    languageOptions: { parserOptions: { projectService: true, tsconfigRootDir: import.meta.dirname } },
+    rules: {
+      '@typescript-eslint/consistent-type-imports': 'error',
+      '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_' }],
+      '@typescript-eslint/restrict-template-expressions': 'off',
+      '@typescript-eslint/require-await': 'off',
+    },
+  },
+  { files: ['renderer/**/*.{ts,tsx}'], ...hooks.configs.flat.recommended },
+  layer(['shared/**/*.ts'], ['server', 'desktop', 'renderer', 'page-bridge']),
+  layer(['server/**/*.ts'], ['desktop', 'renderer', 'page-bridge']),
+  layer(['desktop/**/*.ts'], ['renderer', 'page-bridge']),
+  layer(['renderer/**/*.{ts,tsx}'], ['server', 'desktop', 'page-bridge']),
+  layer(['page-bridge/**/*.ts'], ['server', 'desktop', 'renderer']),
+  layer(['server/store/**/*.ts'], ['auth', 'crm', 'cloud', 'account']),
+  layer(['server/auth/**/*.ts'], ['crm', 'cloud', 'account']),
+  layer(['server/crm/**/*.ts'], ['cloud', 'account']),
+  layer(['server/cloud/**/*.ts'], ['account']),
+  { files: ['**/*.test.{ts,tsx}', '**/testing/**', 'bench/**'], rules: { 'no-restricted-imports': 'off' } },
+);

@@ -1,0 +1,71 @@
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { root } from './process.mjs';
+
+// What each bundle is made of. A part is built anew only when one of its sources has changed.
+const nodeBundle = (name, folders) => ({
+  name,
+  folders,
+  output: `build/${name}/main.js`,
+  async build() {
+    const { build } = await import('esbuild');
+    await build({
+      entryPoints: [join(root, name, 'main.ts')],
+      outfile: join(root, `build/${name}/main.js`),
+      bundle: true,
+      platform: 'node',
+      format: 'esm',
+      target: 'node20',
+      packages: 'external',
+      sourcemap: true,
+      logLevel: 'warning',
+    });
+  },
+});
+
+const parts = [
+  nodeBundle('server', ['server', 'shared']),
+  nodeBundle('desktop', ['desktop', 'shared']),
+  nodeBundle('bench', ['bench', 'server', 'desktop', 'shared']),
+  {
+    name: 'renderer',
+    folders: ['renderer', 'shared'],
+    output: 'dist/index.html',
+    async build() {
+      const { build } = await import('vite');
+      await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
+    },
+  },
+];
+
+export async function build() {
+  const stampFile = join(root, 'build/stamps.json');
+  const stamps = existsSync(stampFile) ? JSON.parse(readFileSync(stampFile, 'utf8')) : {};
+  await Promise.all(
+    parts.map(async (part) => {
+      if (!existsSync(join(root, part.folders[0]))) return;
+      const stamp = fingerprint(part.folders);
+      if (stamps[part.name] === stamp && existsSync(join(root, part.output))) return;
+      await part.build();
+      stamps[part.name] = stamp;
+    }),
+  );
+  mkdirSync(join(root, 'build'), { recursive: true });
+  writeFileSync(stampFile, JSON.stringify(stamps, null, 2));
+}
+
+/** A hash over the sources' names and contents; tests are no part of a bundle. */
+function fingerprint(folders) {
+  const hash = createHash('sha256');
+  const common = ['package-lock.json', 'vite.config.ts', 'scripts/build.mjs'];
+  const sources = folders.flatMap((folder) =>
+    readdirSync(join(root, folder), { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile() && !entry.name.includes('.test.'))
+      .map((entry) => join(entry.parentPath, entry.name)),
+  );
+  for (const file of [...common.map((name) => join(root, name)), ...sources.sort()]) {
+    if (existsSync(file)) hash.update(file.slice(root.length)).update(readFileSync(file));
+  }
+  return hash.digest('hex');
+}

@@ -1,0 +1,60 @@
+// The one entry of every npm script. It needs nothing but Node.js: it first installs what is missing and
+// builds what has changed, then does the task, so each command works as the first one after a clone.
+import { spawn } from 'node:child_process';
+import { prepareBrowser } from './browser.mjs';
+import { build } from './build.mjs';
+import { installPackages } from './install.mjs';
+import { runAll, runTool } from './process.mjs';
+
+const [task, ...args] = process.argv.slice(2);
+
+const tasks = {
+  async start() {
+    await build();
+    prepareBrowser();
+    await keepRunning(['build/desktop/main.js', ...args]);
+  },
+  async service() {
+    await build();
+    await keepRunning(['build/server/main.js', ...args]);
+  },
+  async test() {
+    prepareBrowser();
+    await runAll([
+      ['types', 'tsc', ['--noEmit']],
+      ['lint', 'eslint', ['.', '--cache', '--cache-location', 'node_modules/.cache/eslint/']],
+      ['format', 'prettier', ['--check', '--log-level', 'warn', '--cache', '.']],
+      ['build', () => build()],
+    ]);
+    await runTool('vitest', ['run', ...args]);
+  },
+  async bench() {
+    await build();
+    prepareBrowser();
+    await keepRunning(['--expose-gc', 'build/bench/main.js', ...args]);
+  },
+};
+
+/** Runs a program of ours in the foreground: signals reach it, and its exit code becomes ours. */
+function keepRunning(args) {
+  const child = spawn(process.execPath, ['--enable-source-maps', ...args], { stdio: 'inherit' });
+  for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal));
+  return new Promise((resolve) => {
+    child.on('exit', (code, signal) => {
+      process.exitCode = code ?? (signal ? 1 : 0);
+      resolve();
+    });
+  });
+}
+
+if (!Object.hasOwn(tasks, task)) {
+  console.error(`Unknown task "${task}". Known: ${Object.keys(tasks).join(', ')}`);
+  process.exit(2);
+}
+try {
+  installPackages();
+  await tasks[task]();
+} catch (error) {
+  console.error(error instanceof Error ? error.message : error);
+  process.exitCode = 1;
+}
