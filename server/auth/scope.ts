@@ -1,0 +1,50 @@
+import type { Reader } from '../store/database.ts';
+import { type AuthContext, isOwner } from './context.ts';
+import { toNullableInt } from '../base/values.ts';
+
+/** The creators one query may see: all of the agency's, or the one with this id (decimal text). */
+export type Scope = string;
+
+export type AccessScope = ReturnType<typeof createAccessScope>;
+
+/** Which creators a signed-in member may see and work on: owners every one, others those assigned to them. */
+export function createAccessScope(db: Reader) {
+  function assignedCreatorIds(auth: AuthContext): number[] | null {
+    if (isOwner(auth)) return null;
+    return db
+      .all<{ id: number }>(
+        `SELECT c.id FROM creator_employee_assignments a
+         JOIN creators c ON c.id = a.creator_id
+         WHERE a.user_id = ? AND c.agency_id = ? AND COALESCE(c.status, 'active') <> 'inactive'
+         ORDER BY c.id`,
+        [auth.user.id, auth.agency.id],
+      )
+      .map(({ id }) => id);
+  }
+
+  const canAccessCreator = (auth: AuthContext | null, creatorId: number): boolean =>
+    auth !== null && (assignedCreatorIds(auth)?.includes(creatorId) ?? true);
+
+  const canOperateCreator = (auth: AuthContext | null, creatorId: number): boolean =>
+    canAccessCreator(auth, creatorId) &&
+    db.value('SELECT 1 FROM creators WHERE id = ? AND agency_id = ?', [creatorId, auth!.agency.id]) === 1;
+
+  /** The scope for a requested creator id or `all`; null when the member may see no such creator. */
+  function scopedCreatorId(request: { auth: AuthContext | null }, requested: unknown = 'all'): Scope | null {
+    const { auth } = request;
+    if (!auth) return null;
+    const wanted = requested === undefined || requested === null || requested === '' ? 'all' : requested;
+    const id = toNullableInt(wanted);
+    if (isOwner(auth)) {
+      if (wanted === 'all') return 'all';
+      return id !== null && canOperateCreator(auth, id) ? String(id) : null;
+    }
+    const number = Number(wanted);
+    if (number && !Number.isNaN(number))
+      return id !== null && canOperateCreator(auth, id) ? String(id) : null;
+    const first = assignedCreatorIds(auth)?.[0];
+    return first === undefined ? null : String(first);
+  }
+
+  return { assignedCreatorIds, canAccessCreator, canOperateCreator, scopedCreatorId };
+}

@@ -1,0 +1,23 @@
+/** What changing code needs of the parts that are wired to it later. Each is as narrow as its callers allow. */
+
+export interface StateChange {
+  agencyId: number;
+  fanId?: number | null;
+  creatorId?: number | null;
+  /** The change came from live Fansly data, so the window marks its figures as live. */
+  isRealtime?: boolean;
+}
+
+/** Tells an agency's open windows what has changed. Call it once per change, after all writes are done. */
+export interface FreshState {
+  emitState(change: StateChange): void;
+  emitPurchase(agencyId: number, purchase: object): void;
+}
+
+/** Keeps the agency's copy outside this process up to date. Each does nothing where there is no such copy. */
+export interface WorkspaceSync {
+  /** A save of the workspace to the cloud account it is bound to. */
+  queueDesktopStateSync(agencyId: number, options?: { immediate?: boolean }): void;
+  /** The same in cloud-only mode; otherwise a run of the PostgreSQL mirror. */
+  queueAgencyCloudSync(agencyId: number, options?: { immediate?: boolean }): void;
+}

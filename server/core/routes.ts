@@ -1,0 +1,15 @@
+import type { Express, RequestHandler } from 'express';
+import type { createGuards } from '../auth/guards.ts';
+import type { createRateLimits } from '../auth/rate-limit.ts';
+import type { Handlers } from './handlers.ts';
+
+type Guards = ReturnType<typeof createGuards> & ReturnType<typeof createRateLimits>;
+type Route = [method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE', path: string, ...chain: RequestHandler[]];
+
+/** Every route of the service, its guards in order, then its handler. */
+const routeTable = (on: Handlers, _guards: Guards): Route[] => [['GET', '/api/health', on.health]];
+
+export function installRoutes(app: Express, handlers: Handlers, guards: Guards): void {
+  const add = { GET: 'get', POST: 'post', PUT: 'put', PATCH: 'patch', DELETE: 'delete' } as const;
+  for (const [method, path, ...chain] of routeTable(handlers, guards)) app[add[method]](path, ...chain);
+}

@@ -1,0 +1,136 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import express from 'express';
+import { createAudit } from '../auth/audit.ts';
+import type { SessionValidator } from '../auth/context.ts';
+import { createActiveAgencyId, createGuards, loadAuth } from '../auth/guards.ts';
+import { createCompromisedPassword } from '../auth/passwords.ts';
+import { createRateLimits } from '../auth/rate-limit.ts';
+import { createAccessScope } from '../auth/scope.ts';
+import { createSessions } from '../auth/sessions.ts';
+import type { Clock } from '../base/clock.ts';
+import type { Log } from '../base/log.ts';
+import type { WorkspaceSync } from '../base/ports.ts';
+import type { Settings } from '../base/settings.ts';
+import { openDatabase } from '../store/database.ts';
+import { prepareDatabase } from '../store/prepare.ts';
+import { mountFrontEnd } from './front-end.ts';
+import { createHandlers } from './handlers.ts';
+import {
+  allowedOrigins,
+  apiErrorHandler,
+  apiNotFound,
+  contentSecurityPolicyMiddleware,
+  jsonBodyReader,
+  queueSaveAfterMutation,
+  securityHeadersMiddleware,
+} from './pipeline.ts';
+import { createRealtime, realtimePath } from './realtime.ts';
+import { installRoutes } from './routes.ts';
+import { dispatchUpgrades } from './upgrades.ts';
+
+export interface ServiceDeps {
+  settings: Settings;
+  clock: Clock;
+  log: Log;
+  /** The way to every outside service. */
+  http: typeof fetch;
+}
+
+export type Service = Awaited<ReturnType<typeof createService>>;
+
+/** Builds the whole service, bottom up: store, sign-in, records, cloud, accounts, then the pipeline on top. */
+export async function createService(deps: ServiceDeps) {
+  const { settings, clock, log, http } = deps;
+  const db = openDatabase(settings.databasePath);
+  const { defaultAgency } = prepareDatabase(db, {
+    clock,
+    log,
+    home: settings.home,
+    skipLegacyImport: settings.skipLegacyCreatorImport,
+  });
+
+  const app = express();
+  const httpServer = createServer(app);
+
+  // Sign-in and access
+  const sessions = createSessions({ db, clock, isProduction: settings.isProduction });
+  const activeAgencyId = createActiveAgencyId(db);
+  const scope = createAccessScope(db);
+  const audit = createAudit(db, activeAgencyId);
+  const compromisedPassword = createCompromisedPassword({ http, serviceUrl: settings.breachedPasswordsUrl });
+  const guards = createGuards({ activeAgencyId, internalApiToken: settings.internalApiToken });
+
+  // Cloud
+  const validate: SessionValidator = async (_token, auth) => ({ auth, validated: false });
+  const workspaceSync: WorkspaceSync = { queueDesktopStateSync() {}, queueAgencyCloudSync() {} };
+
+  // Fresh state for the open windows
+  const readers = {
+    creatorsWithStats: () => [],
+    dashboard: () => ({}),
+    fanDetails: () => null,
+  };
+  const freshState = createRealtime({
+    httpServer,
+    sessions,
+    validate,
+    allowedOrigins: allowedOrigins(settings),
+    readers,
+    workspaceSync,
+  });
+
+  const core = {
+    settings,
+    db,
+    clock,
+    log,
+    http,
+    sessions,
+    activeAgencyId,
+    scope,
+    audit,
+    freshState,
+    workspaceSync,
+    defaultAgency,
+    compromisedPassword,
+  };
+
+  app.set('case sensitive routing', true);
+  app.disable('x-powered-by');
+  app.disable('etag');
+  app.use(
+    contentSecurityPolicyMiddleware(settings),
+    jsonBodyReader(),
+    securityHeadersMiddleware(settings),
+    loadAuth(sessions, validate),
+    queueSaveAfterMutation(workspaceSync),
+  );
+  installRoutes(app, createHandlers(core), { ...guards, ...createRateLimits(clock) });
+  app.use('/api', apiNotFound);
+  app.use(apiErrorHandler({ db, log, isProduction: settings.isProduction }));
+
+  const closeFrontEnd = await mountFrontEnd(app, httpServer, settings);
+  dispatchUpgrades(httpServer, {}, [realtimePath, '/__vite']);
+
+  return {
+    db,
+    sessions,
+    /** Listens on the loopback interface alone and answers with the port. */
+    async listen(): Promise<number> {
+      if (settings.isProduction && !settings.internalApiToken) {
+        throw new Error('DOVRA_INTERNAL_API_TOKEN is required in production');
+      }
+      await new Promise<void>((resolve, reject) => {
+        httpServer.once('error', reject).listen(settings.port, '127.0.0.1', resolve);
+      });
+      return (httpServer.address() as AddressInfo).port;
+    },
+    async stop(): Promise<void> {
+      httpServer.closeAllConnections();
+      await freshState.close(); // closes the HTTP server with it
+      await closeFrontEnd();
+      db.close();
+    },
+  };
+}

@@ -1,0 +1,101 @@
+import { mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import Database from 'better-sqlite3';
+
+export type Value = string | number | bigint | boolean | null | Uint8Array;
+export type Params = readonly Value[] | Readonly<Record<string, Value>>;
+
+/** What code that only reads gets: it can't write by mistake. The SQL stays in sight at the call. */
+export interface Reader {
+  get<Row>(sql: string, params?: Params): Row | undefined;
+  all<Row>(sql: string, params?: Params): Row[];
+  /** The first column of the first row. */
+  value<T>(sql: string, params?: Params): T | undefined;
+}
+
+export interface Writer extends Reader {
+  run(sql: string, params?: Params): { changes: number; id: number };
+  /** All of `work` or nothing of it. Calls inside another transaction join it with a savepoint of their own. */
+  transaction<T>(work: () => T): T;
+}
+
+/** The whole connection, for start-up: schema statements, pragmas and its end. */
+export interface Store extends Writer {
+  readonly path: string;
+  /** A write worth less than the wait for the disk: it outlives the process, but perhaps not the machine. */
+  runUnsynced(sql: string, params?: Params): void;
+  exec(sql: string): void;
+  pragma(text: string): unknown;
+  close(): void;
+}
+
+/**
+ * Opens the database file, or an empty database in memory for `:memory:`.
+ *
+ * Each SQL text is prepared once and kept, so texts must be constants or composed of a few constant pieces. A list
+ * of values goes in as one JSON parameter: `IN (SELECT value FROM json_each(?))`.
+ */
+export function openDatabase(path: string, options: { readonly?: boolean } = {}): Store {
+  const inMemory = path === ':memory:';
+  if (!inMemory && !options.readonly) mkdirSync(dirname(path), { recursive: true });
+  const connection = new Database(path, {
+    readonly: options.readonly ?? false,
+    fileMustExist: options.readonly ?? false,
+  });
+  if (!inMemory && !options.readonly) {
+    connection.pragma('journal_mode = WAL');
+    // The driver's default for such files may lose the newest commits when the machine goes down.
+    connection.pragma('synchronous = FULL');
+  }
+  connection.pragma('foreign_keys = ON');
+
+  const statements = new Map<string, Database.Statement>();
+  const waitForDisk = connection.prepare('PRAGMA synchronous = FULL');
+  const dontWaitForDisk = connection.prepare('PRAGMA synchronous = NORMAL');
+  const prepare = (sql: string) => {
+    let statement = statements.get(sql);
+    if (!statement) statements.set(sql, (statement = connection.prepare(sql)));
+    return statement;
+  };
+  return {
+    path,
+    get: <Row>(sql: string, params: Params = []) => prepare(sql).get(bindable(params)) as Row | undefined,
+    all: <Row>(sql: string, params: Params = []) => prepare(sql).all(bindable(params)) as Row[],
+    value: <T>(sql: string, params: Params = []) => {
+      const row = prepare(sql).get(bindable(params)) as Record<string, T> | undefined;
+      return row && Object.values(row)[0];
+    },
+    run(sql, params = []) {
+      const { changes, lastInsertRowid } = prepare(sql).run(bindable(params));
+      return { changes, id: Number(lastInsertRowid) };
+    },
+    runUnsynced(sql, params = []) {
+      if (!connection.inTransaction) dontWaitForDisk.run();
+      try {
+        prepare(sql).run(bindable(params));
+      } finally {
+        if (!connection.inTransaction) waitForDisk.run();
+      }
+    },
+    transaction: (work) => connection.transaction(work).immediate(),
+    exec: (sql) => void connection.exec(sql),
+    pragma: (text) => connection.pragma(text),
+    close: () => void connection.close(),
+  };
+}
+
+/**
+ * The driver binds every JavaScript number as a floating-point value, which a TEXT column then keeps as "123.0", and
+ * it refuses booleans. Whole numbers are bound as integers and booleans as 0 and 1.
+ */
+function bindable(params: Params): unknown {
+  if (Array.isArray(params)) return params.map(bindableValue);
+  return Object.fromEntries(
+    Object.entries(params).map(([name, value]) => [name, bindableValue(value as Value)]),
+  );
+}
+
+function bindableValue(value: Value): unknown {
+  if (typeof value === 'boolean') return value ? 1n : 0n;
+  return typeof value === 'number' && Number.isSafeInteger(value) ? BigInt(value) : value;
+}
