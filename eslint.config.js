@@ -1,7 +1,8 @@
 import hooks from 'eslint-plugin-react-hooks';
 import tseslint from 'typescript-eslint';
 
-// Dependencies run one way. A folder may import from those that its list leaves out.
+// Dependencies run one way. A folder may import from those that its list leaves out. A script imported as text
+// (scripts/page-script.mjs) is no dependency.
 const layer = (files, forbidden) => ({
   files,
   rules: {
@@ -9,7 +10,7 @@ const layer = (files, forbidden) => ({
       'error',
       {
         patterns: forbidden.map((name) => ({
-          regex: `^(\\.\\./)+${name}/`,
+          regex: `^(\\.\\./)+${name}/(?!.*\\?script$)`,
           message: `${files[0]} may not depend on ${name}`,
         })),
       },

@@ -1,8 +1,10 @@
 import { defineConfig } from 'vitest/config';
+import { vitePageScripts } from './scripts/page-script.mjs';
 
 // Quick tests run side by side. Those that start a browser, a database server or a process of their own
 // are named *.system.test.ts; fewer of them run at once, with time to start.
 export default defineConfig({
+  plugins: [vitePageScripts],
   test: {
     reporters: ['default'],
     projects: [

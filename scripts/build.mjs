@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { pageScripts } from './page-script.mjs';
 import { root } from './process.mjs';
 
 // What each bundle is made of. A part is built anew only when one of its sources has changed.
@@ -18,6 +19,7 @@ const nodeBundle = (name, folders) => ({
       format: 'esm',
       target: 'node20',
       packages: 'external',
+      plugins: [pageScripts],
       sourcemap: true,
       logLevel: 'warning',
     });
@@ -26,8 +28,8 @@ const nodeBundle = (name, folders) => ({
 
 const parts = [
   nodeBundle('server', ['server', 'shared']),
-  nodeBundle('desktop', ['desktop', 'shared']),
-  nodeBundle('bench', ['bench', 'server', 'desktop', 'shared']),
+  nodeBundle('desktop', ['desktop', 'page-bridge', 'shared']),
+  nodeBundle('bench', ['bench', 'server', 'desktop', 'page-bridge', 'shared']),
   {
     name: 'renderer',
     folders: ['renderer', 'shared'],
@@ -58,12 +60,14 @@ export async function build() {
 /** A hash over the sources' names and contents; tests are no part of a bundle. */
 function fingerprint(folders) {
   const hash = createHash('sha256');
-  const common = ['package-lock.json', 'vite.config.ts', 'scripts/build.mjs'];
-  const sources = folders.flatMap((folder) =>
-    readdirSync(join(root, folder), { recursive: true, withFileTypes: true })
-      .filter((entry) => entry.isFile() && !entry.name.includes('.test.'))
-      .map((entry) => join(entry.parentPath, entry.name)),
-  );
+  const common = ['package-lock.json', 'vite.config.ts', 'scripts/build.mjs', 'scripts/page-script.mjs'];
+  const sources = folders
+    .filter((folder) => existsSync(join(root, folder)))
+    .flatMap((folder) =>
+      readdirSync(join(root, folder), { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile() && !entry.name.includes('.test.'))
+        .map((entry) => join(entry.parentPath, entry.name)),
+    );
   for (const file of [...common.map((name) => join(root, name)), ...sources.sort()]) {
     if (existsSync(file)) hash.update(file.slice(root.length)).update(readFileSync(file));
   }

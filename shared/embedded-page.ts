@@ -1,0 +1,47 @@
+/** The element of the app page that stands for an embedded page with a signed-in session of its own. */
+export const EMBEDDED_PAGE_TAG = 'dovra-page';
+
+/**
+ * `<dovra-page partition="persist:…" src="https://…">`, offered by the desktop shell; in a plain browser the tag
+ * is an unknown element without these members. The embedded page fills the element's box and follows it.
+ * What the app page shows above that box (menus, dialogs, panels) stays above the embedded page and keeps its clicks.
+ *
+ * `partition` and `src` are read once, when the element is first connected: a later change never reloads the page.
+ * The page lives as long as the element is in the document; hiding the element only takes the page out of sight,
+ * and it runs on at full speed. Moving the element within the document in one go keeps the page.
+ */
+export interface EmbeddedPageElement extends HTMLElement {
+  /** The page's address at present; the one it was told to open until it has one. Empty when the shell refused it. */
+  readonly url: string;
+  /** The title of the page's document at present. */
+  readonly pageTitle: string;
+  /** A one-way message to the script that the shell placed into the page. */
+  send(channel: string, payload?: unknown): void;
+  /** Runs a script in the page, as if the user had caused it, and answers its (awaited) value. Fails when the script does. */
+  run(script: string): Promise<unknown>;
+  /** Opens another address; the shell's guards hold. */
+  load(url: string): void;
+  reload(): void;
+  goBack(): void;
+  /** Gives the page the keyboard. `focus()` does the same. */
+  focusPage(): void;
+}
+
+/** The element's events and their `detail`. */
+export interface EmbeddedPageEvents {
+  /** The page's document is ready: its structure is there, images may still load. */
+  'page-ready': { url: string };
+  /** The page has finished loading. */
+  'page-load': { url: string };
+  /** The page has a new address: by a load, or by a change within the page. */
+  'page-navigate': { url: string; withinPage: boolean };
+  'page-title': { title: string };
+  'page-load-failed': { url: string; description: string };
+  /** The page's script sent a message with `pageHost.sendToEmbedder`. */
+  'page-message': { channel: string; payload: unknown };
+  /** The page's process ended. `reload()` brings it back. */
+  'page-crashed': { reason: string };
+}
+
+/** The element's events for `addEventListener`, typed. */
+export type EmbeddedPageEvent<Name extends keyof EmbeddedPageEvents> = CustomEvent<EmbeddedPageEvents[Name]>;
