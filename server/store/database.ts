@@ -90,9 +90,7 @@ export function openDatabase(path: string, options: { readonly?: boolean } = {})
  */
 function bindable(params: Params): unknown {
   if (Array.isArray(params)) return params.map(bindableValue);
-  return Object.fromEntries(
-    Object.entries(params).map(([name, value]) => [name, bindableValue(value as Value)]),
-  );
+  return Object.fromEntries(Object.entries(params).map(([name, value]) => [name, bindableValue(value)]));
 }
 
 function bindableValue(value: Value): unknown {

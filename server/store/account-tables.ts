@@ -1,0 +1,168 @@
+import { table } from './table.ts';
+
+// Instants are UTC text and days YYYY-MM-DD. Money is whole cents, booleans are 0 or 1, lists and records are JSON.
+// A row id is never used again after a delete.
+
+export const agencies = table('agencies', {
+  id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+  name: 'TEXT NOT NULL',
+  slug: 'TEXT NOT NULL UNIQUE',
+  /** Names the agency's Fansly session partitions. */
+  session_namespace: 'TEXT',
+  selected_platforms: `TEXT NOT NULL DEFAULT '["fansly"]'`,
+  onboarding_step: `TEXT NOT NULL DEFAULT 'platforms'`,
+  onboarding_completed: 'INTEGER NOT NULL DEFAULT 0',
+  onboarding_completed_at: 'TEXT',
+  created_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
+  updated_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
+});
+
+export const users = table('users', {
+  id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+  /** Always trimmed and in lower case. */
+  email: 'TEXT NOT NULL UNIQUE',
+  password_hash: 'TEXT NOT NULL',
+  display_name: 'TEXT NOT NULL',
+  created_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
+  updated_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
+  preferred_language: `TEXT NOT NULL DEFAULT 'en'`,
+  terms_version: 'TEXT',
+  terms_accepted_at: 'TEXT',
+  mfa_enabled: 'INTEGER NOT NULL DEFAULT 0',
+});
+
+export const agencyMemberships = table(
+  'agency_memberships',
+  {
+    agency_id: 'INTEGER NOT NULL REFERENCES agencies(id) ON DELETE CASCADE',
+    user_id: 'INTEGER NOT NULL REFERENCES users(id) ON DELETE CASCADE',
+    /** `owner` or `manager`. */
+    role: `TEXT NOT NULL DEFAULT 'owner'`,
+    /** `active` or `removed`; the row stays, so that a member can come back. */
+    status: `TEXT NOT NULL DEFAULT 'active'`,
+    created_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
+  },
+  { constraints: ['PRIMARY KEY(agency_id, user_id)'], indexes: { idx_agency_memberships_user: '(user_id)' } },
+);
+
+export const userSessions = table(
+  'user_sessions',
+  {
+    id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+    user_id: 'INTEGER NOT NULL REFERENCES users(id) ON DELETE CASCADE',
+    agency_id: 'INTEGER NOT NULL REFERENCES agencies(id) ON DELETE CASCADE',
+    /** Tokens are stored only as their SHA-256. */
+    token_hash: 'TEXT NOT NULL UNIQUE',
+    expires_at: 'TEXT NOT NULL',
+    created_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
+    last_seen_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
+  },
+  { indexes: { idx_user_sessions_user: '(user_id, agency_id)' } },
+);
+
+/** Marks that a user has seen the once-a-day report of a day. */
+export const userDailyReports = table(
+  'user_daily_reports',
+  {
+    user_id: 'INTEGER NOT NULL REFERENCES users(id) ON DELETE CASCADE',
+    agency_id: 'INTEGER NOT NULL REFERENCES agencies(id) ON DELETE CASCADE',
+    report_day: 'TEXT NOT NULL',
+    shown_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
+  },
+  { constraints: ['PRIMARY KEY(user_id, agency_id, report_day)'] },
+);
+
+export const passwordResetTokens = table(
+  'password_reset_tokens',
+  {
+    id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+    user_id: 'INTEGER NOT NULL REFERENCES users(id) ON DELETE CASCADE',
+    token_hash: 'TEXT NOT NULL UNIQUE',
+    expires_at: 'TEXT NOT NULL',
+    used_at: 'TEXT',
+    created_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
+  },
+  { indexes: { idx_password_reset_tokens_user: '(user_id)' } },
+);
+
+export const auditLogs = table(
+  'audit_logs',
+  {
+    id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+    agency_id: 'INTEGER REFERENCES agencies(id) ON DELETE SET NULL',
+    user_id: 'INTEGER REFERENCES users(id) ON DELETE SET NULL',
+    /** Dotted and lower case, such as `employee.invited`. */
+    action: 'TEXT NOT NULL',
+    metadata: `TEXT NOT NULL DEFAULT '{}'`,
+    created_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
+  },
+  { indexes: { idx_audit_logs_agency: '(agency_id, id)', idx_audit_logs_user: '(user_id)' } },
+);
+
+export const employeeInvitations = table(
+  'employee_invitations',
+  {
+    id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+    agency_id: 'INTEGER NOT NULL REFERENCES agencies(id) ON DELETE CASCADE',
+    email: 'TEXT NOT NULL',
+    display_name: 'TEXT',
+    role: `TEXT NOT NULL DEFAULT 'manager'`,
+    /** Creators to assign when the invitation is accepted. */
+    creator_ids: `TEXT NOT NULL DEFAULT '[]'`,
+    token_hash: 'TEXT NOT NULL UNIQUE',
+    /** `pending`, `accepted` or `cancelled`; an expired one stays pending. */
+    status: `TEXT NOT NULL DEFAULT 'pending'`,
+    expires_at: 'TEXT NOT NULL',
+    created_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
+    accepted_at: 'TEXT',
+    email_delivery_status: `TEXT NOT NULL DEFAULT 'pending'`,
+    email_delivery_error: 'TEXT',
+  },
+  { indexes: { idx_employee_invitations_agency: '(agency_id, id)' } },
+);
+
+export const emailOutbox = table(
+  'email_outbox',
+  {
+    id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+    agency_id: 'INTEGER REFERENCES agencies(id) ON DELETE SET NULL',
+    type: 'TEXT NOT NULL',
+    recipient: 'TEXT NOT NULL',
+    subject: 'TEXT NOT NULL',
+    /** Never the mail's text, which holds links that sign people in: always `[redacted:<type>]`. */
+    body: 'TEXT NOT NULL',
+    /** `queued`, `sent`, `outbox_only` or `failed`. */
+    status: `TEXT NOT NULL DEFAULT 'queued'`,
+    created_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
+    sent_at: 'TEXT',
+    delivery_error: 'TEXT',
+  },
+  { indexes: { idx_email_outbox_agency: '(agency_id, id)' } },
+);
+
+/** The creators that a manager may see and work on. Owners need no rows. */
+export const creatorEmployeeAssignments = table(
+  'creator_employee_assignments',
+  {
+    creator_id: 'INTEGER NOT NULL REFERENCES creators(id) ON DELETE CASCADE',
+    user_id: 'INTEGER NOT NULL REFERENCES users(id) ON DELETE CASCADE',
+    created_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
+  },
+  {
+    constraints: ['PRIMARY KEY(creator_id, user_id)'],
+    indexes: { idx_creator_employee_assignments_user: '(user_id, creator_id)' },
+  },
+);
+
+export const accountTables = [
+  agencies,
+  users,
+  agencyMemberships,
+  userSessions,
+  userDailyReports,
+  passwordResetTokens,
+  auditLogs,
+  employeeInvitations,
+  emailOutbox,
+  creatorEmployeeAssignments,
+];
