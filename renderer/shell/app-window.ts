@@ -1,0 +1,129 @@
+import type { AuthPayload } from '../../shared/accounts.ts';
+import type { ResourceCache } from './data/resource.ts';
+import { createService, type Service } from './data/service.ts';
+import type { Environment } from './environment.ts';
+import { createPurchaseChime } from './live/chime.ts';
+import { createNotices, type Notices } from './live/notices.ts';
+import { joinRealtime, realtimeHandlers } from './live/realtime.ts';
+import { createDiagnosticsReporter, platformName, watchForFaults } from './live/telemetry.ts';
+import { watchForUpdates } from './live/update-checks.ts';
+import { whileSignedIn } from './live/while-signed-in.ts';
+import { keepAccountLanguage } from './state/account-language.ts';
+import { createCreatorSync, type CreatorSync } from './state/creator-sync.ts';
+import { createNavigation, type Navigation } from './state/navigation.ts';
+import { createPreferences, type Preferences, type Theme } from './state/preferences.ts';
+import { createSession, type Session } from './state/session.ts';
+import { createWorkspace, type Workspace } from './state/workspace.ts';
+import { isLanguage, textsFor } from './texts/texts.tsx';
+
+/** The window's state and the actions on it. Screens read it; none of it needs a page to be tested. */
+export interface AppWindow {
+  environment: Environment;
+  service: Service;
+  cache: ResourceCache;
+  session: Session;
+  preferences: Preferences;
+  navigation: Navigation;
+  workspace: Workspace;
+  sync: CreatorSync;
+  notices: Notices;
+  /** Finishes a sign-in, a registration or an accepted invitation: the page starts anew, signed in. */
+  completeSignIn(payload: AuthPayload): void;
+}
+
+export function createAppWindow(environment: Environment, theme: Theme): AppWindow {
+  const { bridge, clock, memory, page } = environment;
+  const cache: ResourceCache = new Map();
+  const preferences = createPreferences(memory, bridge, theme);
+  const texts = () => textsFor(preferences.state.getState().language);
+  const service = createService(environment, () =>
+    texts().say(
+      'Dovra did not answer. Check your connection and try again.',
+      'Dovra svarade inte. Kontrollera anslutningen och försök igen.',
+    ),
+  );
+  const navigation = createNavigation(memory);
+  const workspace = createWorkspace(service, cache);
+  const session = createSession({
+    service,
+    clock,
+    page,
+    texts,
+    onLoggedOut() {
+      cache.clear();
+      workspace.clear();
+      navigation.reset();
+      page.leaveFor('/');
+    },
+  });
+  keepAccountLanguage(service, session, preferences);
+
+  return {
+    environment,
+    service,
+    cache,
+    session,
+    preferences,
+    navigation,
+    workspace,
+    sync: createCreatorSync(bridge, clock, workspace),
+    notices: createNotices(bridge, clock, navigation, createPurchaseChime(() => new AudioContext())),
+    completeSignIn(payload) {
+      cache.clear();
+      if (payload.isNewAccount) navigation.expectWelcome();
+      const { preferredLanguage } = payload.user;
+      if (isLanguage(preferredLanguage)) preferences.setLanguage(preferredLanguage);
+      session.suspend();
+      clock.after(40, page.reload);
+    },
+  };
+}
+
+/** Starts what keeps the window in step with the service and the desktop shell, for the life of the page. */
+export function startAppWindow(app: AppWindow, window: Window) {
+  const { environment, navigation, notices, preferences, service, session, sync, workspace } = app;
+  const { bridge, clock } = environment;
+
+  notices.start();
+  preferences.start();
+  watchForUpdates(bridge, clock, window);
+  whileSignedIn(session, ({ agency }) => {
+    const isOwner = agency.role !== 'manager';
+    workspace.load(isOwner);
+    bridge.notifyAuthenticated?.();
+    const stopFollowing = sync.follow();
+    // The service admits only owners to the channel.
+    const leaveRealtime = isOwner ? joinRealtime(realtimeHandlers(workspace, bridge)) : undefined;
+    return () => {
+      stopFollowing();
+      leaveRealtime?.();
+    };
+  });
+  announceCreatorSwitches(app);
+
+  const isShared = () =>
+    session.state.getState().auth.authenticated && preferences.state.getState().features.diagnosticsTelemetry;
+  const report = createDiagnosticsReporter(
+    service,
+    platformName(window.navigator),
+    () => preferences.state.getState().appVersion,
+    isShared,
+  );
+  watchForFaults(window, service, () => navigation.state.getState().view, report);
+
+  session.start();
+}
+
+/** The shell secures a creator's Fansly session when the user turns to that creator. */
+function announceCreatorSwitches({ environment, navigation, session }: AppWindow) {
+  let announced = 'all';
+  const announce = () => {
+    const { authenticated } = session.state.getState().auth;
+    const creator = authenticated ? navigation.state.getState().activeCreatorId : 'all';
+    if (creator === announced) return;
+    announced = creator;
+    if (creator !== 'all') environment.bridge.notifyCreatorSwitch?.(Number(creator));
+  };
+  session.state.subscribe(announce);
+  navigation.state.subscribe(announce);
+}

@@ -1,0 +1,184 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { AuthPayload } from '../../../shared/accounts.ts';
+import { messageOf, textOr, type Service } from '../data/service.ts';
+import type { Texts } from '../texts/texts.tsx';
+import { parseAuthResponse, type AuthAnswer } from './auth-answer.ts';
+import { validate, type FieldErrors } from './auth-rules.ts';
+
+export type AuthMode = 'register' | 'login' | 'forgot' | 'reset' | 'invite';
+
+export interface AuthValues {
+  displayName: string;
+  agencyName: string;
+  email: string;
+  password: string;
+  confirmPassword: string;
+  inviteToken: string;
+  resetToken: string;
+  resetPassword: string;
+  resetConfirmPassword: string;
+  mfaCode: string;
+  termsAccepted: boolean;
+}
+
+export interface AuthFormState {
+  mode: AuthMode;
+  values: AuthValues;
+  errors: FieldErrors;
+  error: string;
+  notice: string;
+  busy: boolean;
+  passwordShown: boolean;
+  /** The service asked for a code from the authenticator app. */
+  codeNeeded: boolean;
+}
+
+export interface AuthForm {
+  state: StoreApi<AuthFormState>;
+  change<Name extends keyof AuthValues>(name: Name, value: AuthValues[Name]): void;
+  togglePassword(): void;
+  switchMode(mode: AuthMode): void;
+  submit(): Promise<void>;
+}
+
+interface Dependencies {
+  service: Service;
+  texts: () => Texts;
+  /** The page's query: an invitation or a reset link opens its own form. */
+  query: URLSearchParams;
+  onAuthenticated: (payload: AuthPayload) => void;
+}
+
+const termsVersion = '2026-08-11';
+const noPasswords = { password: '', confirmPassword: '', resetPassword: '', resetConfirmPassword: '' };
+const clean = { errors: {}, error: '', notice: '' };
+
+export function createAuthForm({ service, texts, query, onAuthenticated }: Dependencies): AuthForm {
+  const inviteToken = query.get('invite') ?? '';
+  const resetToken = query.get('resetToken') ?? '';
+  const state = createStore<AuthFormState>(() => ({
+    mode: firstMode(query),
+    values: {
+      displayName: '',
+      agencyName: '',
+      email: '',
+      ...noPasswords,
+      inviteToken,
+      resetToken,
+      mfaCode: '',
+      termsAccepted: false,
+    },
+    ...clean,
+    busy: false,
+    passwordShown: false,
+    codeNeeded: false,
+  }));
+  const { getState, setState } = state;
+
+  function switchMode(mode: AuthMode, kept: Partial<AuthValues> = {}) {
+    const { values } = getState();
+    setState({
+      mode,
+      ...clean,
+      passwordShown: false,
+      codeNeeded: false,
+      values: {
+        ...values,
+        ...noPasswords,
+        mfaCode: '',
+        inviteToken: mode === 'invite' ? values.inviteToken : '',
+        resetToken: mode === 'reset' ? values.resetToken : '',
+        ...kept,
+      },
+    });
+  }
+
+  function showSuccess(mode: AuthMode, answer: AuthAnswer) {
+    const { t } = texts();
+    if (mode === 'forgot') {
+      if (answer.devResetToken) {
+        switchMode('reset', { resetToken: answer.devResetToken });
+        return setState({ notice: t('resetTokenCreatedDev') });
+      }
+      return setState({ notice: textOr(answer.message, t('resetInstructionsReady')) });
+    }
+    if (mode === 'reset') {
+      switchMode('login');
+      return setState({ notice: textOr(answer.message, t('passwordUpdatedLogin')) });
+    }
+    onAuthenticated(answer as unknown as AuthPayload);
+  }
+
+  function showFailure(mode: AuthMode, answer: AuthAnswer) {
+    const error = textOr(answer.error, texts().t('couldNotAuthenticate'));
+    if (mode === 'login' && answer.code === 'mfa_required') return setState({ codeNeeded: true });
+    if (mode === 'login' && answer.code === 'mfa_invalid') {
+      return setState({ codeNeeded: true, error, errors: { mfaCode: error } });
+    }
+    // A reset names its field "password", as the service knows it.
+    const field = mode === 'reset' && answer.field === 'password' ? 'resetPassword' : answer.field;
+    setState({ error, errors: answer.fields ?? (field ? { [field]: error } : {}) });
+  }
+
+  return {
+    state,
+    change: (name, value) =>
+      setState(({ values }) => ({
+        values: { ...values, [name]: name === 'mfaCode' ? digitsOnly(String(value)) : value },
+      })),
+    togglePassword: () => setState(({ passwordShown }) => ({ passwordShown: !passwordShown })),
+    switchMode,
+    async submit() {
+      const { mode, values, busy } = getState();
+      if (busy) return;
+      const fault = validate(mode, values, texts());
+      if (fault) return setState({ ...clean, ...fault });
+      setState({ ...clean, busy: true });
+      try {
+        const { path, body } = requestOf(mode, values, texts().language);
+        const response = await service.send(path, { method: 'POST', body });
+        const answer = await parseAuthResponse(response);
+        if (response.ok) showSuccess(mode, answer);
+        else showFailure(mode, answer);
+      } catch (error) {
+        setState({ error: messageOf(error, texts().t('couldNotAuthenticate')) });
+      } finally {
+        setState({ busy: false });
+      }
+    },
+  };
+}
+
+/** What a code field keeps of what is typed or pasted. */
+export const digitsOnly = (text: string) => text.replace(/\D/g, '').slice(0, 6);
+
+function firstMode(query: URLSearchParams): AuthMode {
+  if (query.get('invite')) return 'invite';
+  if (query.get('resetToken')) return 'reset';
+  return query.get('auth') === 'login' ? 'login' : 'register';
+}
+
+function requestOf(mode: AuthMode, values: AuthValues, preferredLanguage: string) {
+  const { displayName, agencyName, email, password, mfaCode, termsAccepted } = values;
+  switch (mode) {
+    case 'register':
+      return {
+        path: '/api/auth/register',
+        body: { displayName, agencyName, email, password, preferredLanguage, termsAccepted, termsVersion },
+      };
+    case 'login':
+      return { path: '/api/auth/login', body: { email, password, mfaCode } };
+    case 'forgot':
+      return { path: '/api/auth/password-reset/request', body: { email } };
+    case 'invite':
+      return {
+        path: '/api/invitations/accept',
+        body: { token: values.inviteToken, displayName, email, password, preferredLanguage },
+      };
+    case 'reset':
+      return {
+        path: '/api/auth/password-reset/confirm',
+        body: { token: values.resetToken, password: values.resetPassword },
+      };
+  }
+}

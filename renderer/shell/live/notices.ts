@@ -1,0 +1,75 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { DesktopBridge, FanslySessionHealth, PurchaseAlert } from '../../../shared/desktop-bridge.ts';
+import type { Clock } from '../environment.ts';
+import type { Navigation } from '../state/navigation.ts';
+
+const toastTime = 6_500;
+
+export interface NoticesState {
+  /** The last purchase, while its toast shows. */
+  purchase: PurchaseAlert | null;
+  /** Creators whose Fansly session needs a new login. */
+  sessions: FanslySessionHealth[];
+}
+
+/** What the desktop shell wants the user to know. */
+export interface Notices {
+  state: StoreApi<NoticesState>;
+  start(): void;
+  hidePurchase(): void;
+  openFansly(creatorId?: number | null): void;
+}
+
+export function createNotices(
+  bridge: DesktopBridge,
+  clock: Clock,
+  navigation: Navigation,
+  playChime: () => void,
+): Notices {
+  const state = createStore<NoticesState>(() => ({ purchase: null, sessions: [] }));
+  let cancelHiding = () => {};
+
+  const openFansly = (creatorId?: number | null) => {
+    if (creatorId) navigation.selectCreator(creatorId);
+    navigation.show('fansly');
+  };
+  const hidePurchase = () => {
+    cancelHiding();
+    state.setState({ purchase: null });
+  };
+  const applySession = (health: FanslySessionHealth) =>
+    state.setState(({ sessions }) => ({ sessions: withSession(sessions, health) }));
+
+  return {
+    state,
+    hidePurchase,
+    openFansly,
+    start() {
+      bridge.onPurchaseAlert?.((purchase) => {
+        playChime();
+        cancelHiding();
+        state.setState({ purchase });
+        cancelHiding = clock.after(toastTime, hidePurchase);
+      });
+      bridge.onPurchaseOpen?.(({ creatorId }) => openFansly(creatorId));
+      bridge.onFanslySessionOpen?.(({ creatorId }) => openFansly(creatorId));
+      if (!bridge.onFanslySessionState) return;
+      // Changes that arrive before the first answer are newer than what it holds.
+      const changed = new Set<number>();
+      bridge.onFanslySessionState((health) => {
+        changed.add(health.creatorId);
+        applySession(health);
+      });
+      void bridge.getFanslySessionHealth?.().then(
+        ({ sessions }) => sessions.filter(({ creatorId }) => !changed.has(creatorId)).forEach(applySession),
+        () => undefined,
+      );
+    },
+  };
+}
+
+export function withSession(sessions: FanslySessionHealth[], health: FanslySessionHealth) {
+  if (!health.creatorId) return sessions;
+  const others = sessions.filter(({ creatorId }) => creatorId !== health.creatorId);
+  return health.status === 'login_required' ? [...others, health] : others;
+}

@@ -1,0 +1,41 @@
+import { readObject, type Service } from '../data/service.ts';
+import type { PublicUser } from '../../../shared/accounts.ts';
+import type { Preferences } from './preferences.ts';
+import type { Session } from './session.ts';
+
+/**
+ * Keeps the window's and the account's language the same. A window that had none yet takes the account's;
+ * afterwards the window's choice is stored on the account.
+ */
+export function keepAccountLanguage(service: Service, session: Session, preferences: Preferences) {
+  let adopt = preferences.startedWithoutLanguage;
+  let compared = '';
+
+  const compare = () => {
+    const { auth } = session.state.getState();
+    if (!auth.ready || !auth.authenticated || !auth.user) return;
+    const account = auth.user.preferredLanguage;
+    if (adopt) {
+      adopt = false;
+      preferences.setLanguage(account);
+    }
+    const { language } = preferences.state.getState();
+    // A refused update is not tried again until one of the two languages changes.
+    const pair = `${auth.user.id} ${account} ${language}`;
+    if (pair === compared) return;
+    compared = pair;
+    if (account !== language) void store(language, pair);
+  };
+
+  async function store(preferredLanguage: string, pair: string) {
+    const response = await service
+      .send('/api/auth/language', { method: 'PATCH', body: { preferredLanguage } })
+      .catch(() => null);
+    if (!response?.ok) return;
+    const { user } = await readObject(response);
+    if (user && pair === compared) session.merge({ user: user as PublicUser });
+  }
+
+  session.state.subscribe(compare);
+  preferences.state.subscribe(compare);
+}

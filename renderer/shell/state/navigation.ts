@@ -1,0 +1,59 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { MemoryStorage } from '../memory-storage.ts';
+
+export type ViewId =
+  | 'overview'
+  | 'fansly'
+  | 'creators'
+  | 'employees'
+  | 'scripts'
+  | 'revenue-lab'
+  | 'agent'
+  | 'analytics'
+  | 'income'
+  | 'settings';
+
+export interface NavigationState {
+  /** The view last asked for. Which screen it leads to, the shell decides from what the user may open. */
+  view: ViewId;
+  /** A creator's id as text, or "all". */
+  activeCreatorId: string;
+  welcomePending: boolean;
+}
+
+export interface Navigation {
+  state: StoreApi<NavigationState>;
+  show(view: ViewId): void;
+  selectCreator(id: number | string): void;
+  /** Marks the welcome dialog for the page that follows the registration. */
+  expectWelcome(): void;
+  closeWelcome(view?: ViewId): void;
+  reset(): void;
+}
+
+export function createNavigation(memory: MemoryStorage): Navigation {
+  const state = createStore<NavigationState>(() => ({
+    view: 'overview',
+    activeCreatorId: memory.getItem('crmActiveCreatorId') ?? 'all',
+    welcomePending: memory.getItem('crmWelcomePending') === '1',
+  }));
+  const remember = () => memory.setItem('crmActiveCreatorId', state.getState().activeCreatorId);
+  remember();
+  state.subscribe(remember);
+  const forgetWelcome = () => memory.removeItem('crmWelcomePending');
+
+  return {
+    state,
+    show: (view) => state.setState({ view }),
+    selectCreator: (id) => state.setState({ activeCreatorId: String(id) }),
+    expectWelcome: () => memory.setItem('crmWelcomePending', '1'),
+    closeWelcome(view) {
+      forgetWelcome();
+      state.setState({ welcomePending: false, ...(view && { view }) });
+    },
+    reset() {
+      forgetWelcome();
+      state.setState({ view: 'overview', activeCreatorId: 'all', welcomePending: false });
+    },
+  };
+}

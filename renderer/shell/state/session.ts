@@ -1,0 +1,144 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { AuthPayload, PublicAgency, PublicUser } from '../../../shared/accounts.ts';
+import { act, messageOf, readObject, textOr, type Service } from '../data/service.ts';
+import type { Clock, Page } from '../environment.ts';
+import type { Texts } from '../texts/texts.tsx';
+
+/** Who is signed in, as the service last answered. */
+export interface AuthState {
+  /** False until a check of the session has answered. */
+  ready: boolean;
+  authenticated: boolean;
+  user: PublicUser | null;
+  agency: PublicAgency | null;
+  /** Set after a check that the service or the cloud could not answer. */
+  unavailable?: boolean;
+  code?: string;
+  error?: string;
+}
+
+export interface SessionState {
+  auth: AuthState;
+  isLoggingOut: boolean;
+  logoutError: string;
+}
+
+export interface Session {
+  state: StoreApi<SessionState>;
+  /** Checks the session, and again on a schedule while it cannot be answered. */
+  start(): void;
+  /** The user asks for another check at once. */
+  retry(): void;
+  /** Shows the loading screen until the page that is about to load takes over. */
+  suspend(): void;
+  /** Takes over a changed user or agency. */
+  merge(change: Partial<AuthState>): void;
+  logout(): Promise<void>;
+  clearLogoutError(): void;
+}
+
+interface Dependencies {
+  service: Service;
+  clock: Clock;
+  page: Pick<Page, 'onOnline'>;
+  texts: () => Texts;
+  /** Runs after the service has confirmed a logout. */
+  onLoggedOut: () => void;
+}
+
+const signedOut: AuthState = { ready: false, authenticated: false, user: null, agency: null };
+
+/** Checks follow after 3, 6, 12 and then every 24 seconds. */
+export const retryDelay = (attempt: number) => Math.min(30_000, 3_000 * 2 ** Math.min(attempt, 3));
+
+export function createSession({ service, clock, page, texts, onLoggedOut }: Dependencies): Session {
+  const state = createStore<SessionState>(() => ({ auth: signedOut, isLoggingOut: false, logoutError: '' }));
+  const setAuth = (auth: AuthState) => state.setState({ auth });
+  let attempt = 0;
+  let latestCheck = 0;
+  let stopWaiting: (() => void) | undefined;
+
+  async function check() {
+    const mine = ++latestCheck;
+    const auth = await readSession(service);
+    if (mine !== latestCheck) return;
+    setAuth(auth);
+    if (!auth.unavailable) endWait();
+    else if (!stopWaiting) waitForNext();
+  }
+
+  /** The next wait starts together with its check, so a slow answer doesn't stretch the schedule. */
+  function waitForNext() {
+    endWait();
+    const advance = () => {
+      attempt++;
+      waitForNext();
+      void check();
+    };
+    const cancelTimer = clock.after(retryDelay(attempt), advance);
+    const cancelOnline = page.onOnline(advance);
+    stopWaiting = () => {
+      cancelTimer();
+      cancelOnline();
+    };
+  }
+
+  function endWait() {
+    stopWaiting?.();
+    stopWaiting = undefined;
+  }
+
+  return {
+    state,
+    start: () => void check(),
+    retry() {
+      endWait();
+      attempt++;
+      setAuth(signedOut);
+      void check();
+    },
+    suspend: () => setAuth(signedOut),
+    merge: (change) => setAuth({ ...state.getState().auth, ...change }),
+    clearLogoutError: () => state.setState({ logoutError: '' }),
+    async logout() {
+      if (state.getState().isLoggingOut) return;
+      state.setState({ isLoggingOut: true, logoutError: '' });
+      const { say } = texts();
+      try {
+        await act(
+          service,
+          '/api/auth/logout',
+          { method: 'POST' },
+          say('Logout could not be confirmed.', 'Utloggningen kunde inte bekräftas.'),
+        );
+      } catch (error) {
+        const fallback = say(
+          'Logout could not be confirmed. You are still signed in.',
+          'Utloggningen kunde inte bekräftas. Du är fortfarande inloggad.',
+        );
+        state.setState({ isLoggingOut: false, logoutError: messageOf(error, fallback) });
+        return;
+      }
+      state.setState({ auth: signedOut, isLoggingOut: false });
+      onLoggedOut();
+    },
+  };
+}
+
+async function readSession(service: Service): Promise<AuthState> {
+  const unavailable = (code: unknown, error?: unknown): AuthState => ({
+    ...signedOut,
+    ready: true,
+    unavailable: true,
+    code: textOr(code, 'cloud_unavailable'),
+    error: textOr(error, 'Dovra Cloud is temporarily unavailable.'),
+  });
+  try {
+    const response = await service.send('/api/auth/me');
+    const body = await readObject(response);
+    if (response.status >= 500) return unavailable(body.code, body.error);
+    return { ...signedOut, ...(body as Partial<AuthPayload>), ready: true };
+  } catch {
+    return unavailable('network_unavailable');
+  }
+}

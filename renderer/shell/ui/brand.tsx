@@ -1,0 +1,23 @@
+import { useTexts } from '../texts/texts.tsx';
+import styles from './brand.module.css';
+
+export function BrandLogo({ compact = false }: { compact?: boolean }) {
+  const size = compact ? 24 : 36;
+  return (
+    <img src="/dovra_logo_transparent.svg" alt="Dovra" width={size} height={size} draggable={false} />
+  );
+}
+
+/** What the window shows while it doesn't know yet who is signed in. */
+export function WorkspaceLoadingScreen() {
+  const { t } = useTexts();
+  return (
+    <main className={styles.loading} role="status">
+      <span>
+        <BrandLogo />
+        Dovra
+      </span>
+      <p>{t('loadingSecureWorkspace')}</p>
+    </main>
+  );
+}

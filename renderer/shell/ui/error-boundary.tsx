@@ -1,0 +1,43 @@
+import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { documentTexts } from '../texts/texts.tsx';
+import styles from './error-boundary.module.css';
+
+/** Replaces the whole window by a way to start it again when a screen fails to draw. */
+export class AppErrorBoundary extends Component<{ children: ReactNode }, { error: Error | null }> {
+  override state: { error: Error | null } = { error: null };
+
+  static getDerivedStateFromError(error: unknown) {
+    return { error: error instanceof Error ? error : new Error(String(error)) };
+  }
+
+  override componentDidCatch(error: Error, { componentStack }: ErrorInfo) {
+    console.error('Dovra render error', error, componentStack ?? '');
+  }
+
+  override render() {
+    const { error } = this.state;
+    return error ? <RestartScreen error={error} /> : this.props.children;
+  }
+}
+
+function RestartScreen({ error }: { error: Error }) {
+  const { say } = documentTexts();
+  return (
+    <main className={styles.screen} role="alert">
+      <h1>{say('Dovra needs a quick restart', 'Dovra behöver startas om')}</h1>
+      <p>
+        {say(
+          'Your workspace data is safe in Dovra Cloud. Reload the app to continue.',
+          'Din arbetsyta är säker i Dovra Cloud. Ladda om appen för att fortsätta.',
+        )}
+      </p>
+      <button type="button" onClick={() => window.location.reload()}>
+        {say('Reload Dovra', 'Ladda om Dovra')}
+      </button>
+      <details>
+        <summary>{say('Technical details', 'Tekniska detaljer')}</summary>
+        <code>{error.message}</code>
+      </details>
+    </main>
+  );
+}

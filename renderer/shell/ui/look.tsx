@@ -1,0 +1,69 @@
+import {
+  Button,
+  Checkbox,
+  createTheme,
+  MantineProvider,
+  Switch,
+  TextInput,
+  type CSSVariablesResolver,
+  type MantineColorsTuple,
+} from '@mantine/core';
+import '@mantine/core/styles/Button.layer.css';
+import '@mantine/core/styles/Checkbox.layer.css';
+import '@mantine/core/styles/Input.layer.css';
+import '@mantine/core/styles/Loader.layer.css';
+import '@mantine/core/styles/Switch.layer.css';
+import '@mantine/core/styles/UnstyledButton.layer.css';
+import type { ReactNode } from 'react';
+import type { Theme } from '../state/preferences.ts';
+
+/** A colour whose shades are all the same token, so that the tokens alone decide in both themes. */
+const fromToken = (name: string): MantineColorsTuple => {
+  const color = `var(${name})`;
+  return [color, color, color, color, color, color, color, color, color, color];
+};
+
+const theme = createTheme({
+  fontFamily: 'var(--font)',
+  headings: { fontFamily: 'var(--font)' },
+  colors: { accent: fromToken('--accent-fill'), danger: fromToken('--bad-fill') },
+  primaryColor: 'accent',
+  defaultRadius: 'var(--radius)',
+  cursorType: 'pointer',
+  fontSizes: { xs: 'var(--text-small)', sm: 'var(--text-base)', md: 'var(--text-base)' },
+  components: {
+    Button: Button.extend({ defaultProps: { size: 'sm' } }),
+    Checkbox: Checkbox.extend({ defaultProps: { size: 'xs' } }),
+    Switch: Switch.extend({ defaultProps: { size: 'sm', withThumbIndicator: false } }),
+    TextInput: TextInput.extend({ defaultProps: { size: 'sm' } }),
+  },
+});
+
+const surfaces = {
+  '--mantine-color-body': 'var(--surface)',
+  '--mantine-color-text': 'var(--text)',
+  '--mantine-color-dimmed': 'var(--text-soft)',
+  '--mantine-color-placeholder': 'var(--text-faint)',
+  '--mantine-color-error': 'var(--bad)',
+  '--mantine-color-default': 'var(--surface)',
+  '--mantine-color-default-hover': 'var(--hover)',
+  '--mantine-color-default-color': 'var(--text)',
+  '--mantine-color-default-border': 'var(--line-strong)',
+  '--mantine-color-disabled': 'var(--hover)',
+  '--mantine-color-disabled-color': 'var(--text-faint)',
+  '--mantine-color-disabled-border': 'var(--line)',
+  '--mantine-color-accent-filled': 'var(--accent-fill)',
+  '--mantine-color-accent-filled-hover': 'var(--accent-fill-hover)',
+  '--mantine-color-accent-outline': 'var(--accent)',
+};
+
+const useTokens: CSSVariablesResolver = () => ({ variables: {}, light: surfaces, dark: surfaces });
+
+/** Gives the component library the window's own look. */
+export function Look({ theme: scheme, children }: { theme: Theme; children: ReactNode }) {
+  return (
+    <MantineProvider theme={theme} forceColorScheme={scheme} cssVariablesResolver={useTokens}>
+      {children}
+    </MantineProvider>
+  );
+}

@@ -1,0 +1,18 @@
+/** One entry of the agency's creator list. */
+export interface CreatorWithStats {
+  id: number;
+  platform_creator_id: string;
+  handle: string | null;
+  display_name: string;
+  avatar_url: string | null;
+  gender: 'female' | 'male' | 'transgender';
+  is_visible: 0 | 1;
+  status: 'active' | 'inactive' | 'removed' | 'needs-context';
+  connection_status: string;
+  connection_health: string;
+  last_sync_at: string | null;
+  followers_count: number | null;
+  fan_count: number;
+  verified_revenue_cents: number;
+  employee_count: number;
+}
