@@ -10,7 +10,10 @@ export type { Release };
 /** What `createChromiumPlatform(options)` (desktop/platform/chromium/platform.ts) needs. */
 export interface PlatformOptions {
   appName: string;
-  /** Holds the sessions and the lock; see `appFolders` in folders.ts. */
+  /**
+   * Holds the sessions and the lock; see `appFolders` in folders.ts. Each session that was ever opened has a folder
+   * there: `Partitions/<name without "persist:">`.
+   */
   userDataPath: string;
   env?: NodeJS.ProcessEnv;
 }
@@ -171,6 +174,8 @@ export interface PageGuard {
   navigate(url: string): LinkDecision;
   /** The page wants a new window; `allow` opens it as a window of the app, in the same session. */
   open(url: string): LinkDecision;
+  /** Guards the page's pop-ups where they may go elsewhere than the page itself. */
+  popups?: PageGuard;
 }
 
 export interface PageSettings {
