@@ -21,3 +21,10 @@ export interface WorkspaceSync {
   /** The same in cloud-only mode; otherwise a run of the PostgreSQL mirror. */
   queueAgencyCloudSync(agencyId: number, options?: { immediate?: boolean }): void;
 }
+
+/** Copies account and team changes to the mirror database, where there is one. Its failures stay its own. */
+export interface AccountMirror {
+  mirrorAccountToCloud(target: { agencyId: number }): Promise<unknown>;
+  /** Queues a copy of every agency that the user belongs to. */
+  queueUserCloudSync(userId: number): void;
+}

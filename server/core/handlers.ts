@@ -1,3 +1,8 @@
+import { createEmail } from '../account/email.ts';
+import { createInvitationRoutes } from '../account/invitations.ts';
+import { createNewPasswordCheck } from '../account/new-password.ts';
+import { createSupportRoutes } from '../account/support.ts';
+import { createTeamRoutes } from '../account/team.ts';
 import type { Audit } from '../auth/audit.ts';
 import type { ActiveAgencyId } from '../auth/guards.ts';
 import type { CompromisedPassword } from '../auth/passwords.ts';
@@ -5,7 +10,7 @@ import type { AccessScope } from '../auth/scope.ts';
 import type { Sessions } from '../auth/sessions.ts';
 import type { Clock } from '../base/clock.ts';
 import type { Log } from '../base/log.ts';
-import type { FreshState, WorkspaceSync } from '../base/ports.ts';
+import type { AccountMirror, FreshState, WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import type { Store } from '../store/database.ts';
 import { healthRoute } from './health.ts';
@@ -24,11 +29,19 @@ export interface Core {
   compromisedPassword: CompromisedPassword;
   freshState: FreshState;
   workspaceSync: WorkspaceSync;
+  accountMirror: AccountMirror;
 }
 
 export type Handlers = ReturnType<typeof createHandlers>;
 
 /** The modules whose handlers the route table names. */
-export const createHandlers = (core: Core) => ({
-  health: healthRoute({ db: core.db, cloudDatabaseConfigured: Boolean(core.settings.cloudDatabaseUrl) }),
-});
+export function createHandlers(core: Core) {
+  const email = createEmail(core);
+  const checkNewPassword = createNewPasswordCheck(core.compromisedPassword);
+  return {
+    health: healthRoute({ db: core.db, cloudDatabaseConfigured: Boolean(core.settings.cloudDatabaseUrl) }),
+    team: createTeamRoutes(core),
+    invitations: createInvitationRoutes({ ...core, email, checkNewPassword }),
+    support: createSupportRoutes(core),
+  };
+}

@@ -7,7 +7,17 @@ type Guards = ReturnType<typeof createGuards> & ReturnType<typeof createRateLimi
 type Route = [method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE', path: string, ...chain: RequestHandler[]];
 
 /** Every route of the service, its guards in order, then its handler. */
-const routeTable = (on: Handlers, _guards: Guards): Route[] => [['GET', '/api/health', on.health]];
+const routeTable = (on: Handlers, { requireAuth, requireOwner, tokenAttemptRateLimit }: Guards): Route[] => [
+  ['GET', '/api/health', on.health],
+  ['GET', '/api/employees', requireAuth, requireOwner, on.team.list],
+  ['POST', '/api/employees/invite', requireAuth, requireOwner, on.invitations.invite],
+  ['POST', '/api/employees/invitations/:id/resend', requireAuth, requireOwner, on.invitations.resend],
+  ['DELETE', '/api/employees/invitations/:id', requireAuth, requireOwner, on.invitations.cancel],
+  ['DELETE', '/api/employees/:id', requireAuth, requireOwner, on.team.remove],
+  ['POST', '/api/invitations/accept', tokenAttemptRateLimit, on.invitations.accept],
+  ['POST', '/api/support/chat', requireAuth, on.support.chat],
+  ['GET', '/api/support/messages', requireAuth, on.support.messages],
+];
 
 export function installRoutes(app: Express, handlers: Handlers, guards: Guards): void {
   const add = { GET: 'get', POST: 'post', PUT: 'put', PATCH: 'patch', DELETE: 'delete' } as const;

@@ -1,6 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import express from 'express';
+import { createDashboard } from '../analytics/dashboard.ts';
 import { createAudit } from '../auth/audit.ts';
 import type { SessionValidator } from '../auth/context.ts';
 import { createActiveAgencyId, createGuards, loadAuth } from '../auth/guards.ts';
@@ -10,7 +11,7 @@ import { createAccessScope } from '../auth/scope.ts';
 import { createSessions } from '../auth/sessions.ts';
 import type { Clock } from '../base/clock.ts';
 import type { Log } from '../base/log.ts';
-import type { WorkspaceSync } from '../base/ports.ts';
+import type { AccountMirror, WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import { openDatabase } from '../store/database.ts';
 import { prepareDatabase } from '../store/prepare.ts';
@@ -64,11 +65,13 @@ export async function createService(deps: ServiceDeps) {
   // Cloud
   const validate: SessionValidator = async (_token, auth) => ({ auth, validated: false });
   const workspaceSync: WorkspaceSync = { queueDesktopStateSync() {}, queueAgencyCloudSync() {} };
+  const accountMirror: AccountMirror = { async mirrorAccountToCloud() {}, queueUserCloudSync() {} };
 
   // Fresh state for the open windows
+  const dashboard = createDashboard({ db, clock, smartLists: () => ({ whales: [], vip: [], cold: [], newFans: [], needsFollowUp: [] }) });
   const readers = {
     creatorsWithStats: () => [],
-    dashboard: () => ({}),
+    dashboard,
     fanDetails: () => null,
   };
   const freshState = createRealtime({
@@ -92,8 +95,10 @@ export async function createService(deps: ServiceDeps) {
     audit,
     freshState,
     workspaceSync,
+    accountMirror,
     defaultAgency,
     compromisedPassword,
+    dashboard,
   };
 
   app.set('case sensitive routing', true);

@@ -1,0 +1,292 @@
+import type { Request, RequestHandler } from 'express';
+import type { Audit } from '../auth/audit.ts';
+import { signedIn } from '../auth/context.ts';
+import { hashPassword } from '../auth/passwords.ts';
+import { publicAgency, publicUser } from '../auth/public-shapes.ts';
+import type { Sessions } from '../auth/sessions.ts';
+import { hashToken, newToken } from '../auth/tokens.ts';
+import type { Clock } from '../base/clock.ts';
+import { refuse } from '../base/errors.ts';
+import type { AccountMirror } from '../base/ports.ts';
+import type { Settings } from '../base/settings.ts';
+import { safeJsonArray, toNullableInt, toText } from '../base/values.ts';
+import type { Reader, Writer } from '../store/database.ts';
+import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
+import type { AgencyRow, EmployeeInvitationRow, UserRow } from '../store/rows.ts';
+import { type Body, readBody, readEmail, readLanguage } from './account-input.ts';
+import type { Email, EmailDelivery } from './email.ts';
+import type { NewPasswordCheck } from './new-password.ts';
+import { employeesForAgency } from './team.ts';
+
+const lifetimeMs = 7 * 24 * 60 * 60 * 1000;
+
+/** Managers are invited by e-mail. The link in it lets its holder in, so it leaves the service in no other way. */
+export function createInvitationRoutes(deps: {
+  db: Writer;
+  clock: Clock;
+  sessions: Sessions;
+  audit: Audit;
+  email: Email;
+  checkNewPassword: NewPasswordCheck;
+  accountMirror: AccountMirror;
+  settings: Pick<Settings, 'appBaseUrl' | 'publicAppUrl'>;
+}) {
+  const { db, clock, sessions, audit, email, accountMirror } = deps;
+
+  const invite: RequestHandler = async (request, response) => {
+    const agencyId = signedIn(request).agency.id;
+    const body = readBody(request);
+    const recipient = readEmail(body);
+    if (!recipient.includes('@')) refuse(400, 'A valid employee email is required');
+    const existing = realCreatorIds(db, agencyId);
+    if (!existing.size) refuse(400, 'Create a creator before inviting employees');
+    const creatorIds = toIds(body.creatorIds).filter((id) => existing.has(id));
+    if (!creatorIds.length) refuse(400, 'Choose at least one creator for this manager');
+    if (isActiveMember(agencyId, recipient)) refuse(409, 'That employee is already in this agency');
+
+    const pending = db.value<number>(
+      `SELECT id FROM employee_invitations
+       WHERE agency_id = ? AND status = 'pending' AND LOWER(email) = ? ORDER BY id DESC LIMIT 1`,
+      [agencyId, recipient],
+    );
+    if (pending) {
+      response.json({
+        ok: true,
+        duplicate: true,
+        emailDelivery: 'already_pending',
+        invitation: publicInvitation(db, pending),
+        employees: employeesForAgency(db, agencyId),
+      });
+      return;
+    }
+
+    const token = newToken();
+    const { id } = db.run(
+      `INSERT INTO employee_invitations (agency_id, email, display_name, token_hash, expires_at, creator_ids)
+       VALUES (?, ?, ?, ?, ?, ?)`,
+      [
+        agencyId,
+        recipient,
+        readDisplayName(body) || null,
+        hashToken(token),
+        expiry(),
+        JSON.stringify(creatorIds),
+      ],
+    );
+    const delivery = await send(agencyId, recipient, token, 'employee_invite');
+    recordDelivery(id, delivery);
+    audit(request, 'employee.invited', { invitationId: id, email: recipient, role: 'manager', creatorIds });
+    await accountMirror.mirrorAccountToCloud({ agencyId });
+    response.status(201).json({
+      ok: true,
+      emailDelivery: delivery.status,
+      emailError: delivery.error,
+      invitation: publicInvitation(db, id),
+      employees: employeesForAgency(db, agencyId),
+    });
+  };
+
+  const resend: RequestHandler = async (request, response) => {
+    const agencyId = signedIn(request).agency.id;
+    const invitation = db.get<EmployeeInvitationRow>(
+      `SELECT * FROM employee_invitations WHERE id = ? AND agency_id = ? AND status = 'pending'`,
+      [toNullableInt(request.params.id), agencyId],
+    );
+    if (!invitation) refuse(404, 'Pending invitation was not found');
+
+    const token = newToken();
+    const delivery = await send(agencyId, invitation.email, token, 'employee_invite_resend');
+    // The link of the earlier e-mail stays good until a newer one is on its way.
+    if (delivery.status === 'sent') {
+      db.run('UPDATE employee_invitations SET token_hash = ?, expires_at = ? WHERE id = ?', [
+        hashToken(token),
+        expiry(),
+        invitation.id,
+      ]);
+    }
+    recordDelivery(invitation.id, delivery);
+    audit(request, 'employee.invite_resent', { invitationId: invitation.id, email: invitation.email });
+    await accountMirror.mirrorAccountToCloud({ agencyId });
+    response.json({
+      ok: true,
+      emailDelivery: delivery.status,
+      emailError: delivery.error,
+      employees: employeesForAgency(db, agencyId),
+    });
+  };
+
+  const cancel: RequestHandler = async (request, response) => {
+    const agencyId = signedIn(request).agency.id;
+    const invitationId = toNullableInt(request.params.id);
+    const { changes } = db.run(
+      `UPDATE employee_invitations SET status = 'cancelled'
+       WHERE id = ? AND agency_id = ? AND status = 'pending'`,
+      [invitationId, agencyId],
+    );
+    if (!changes) refuse(404, 'Pending invitation was not found');
+    audit(request, 'employee.invite_cancelled', { invitationId });
+    await accountMirror.mirrorAccountToCloud({ agencyId });
+    response.json({ ok: true, employees: employeesForAgency(db, agencyId) });
+  };
+
+  const accept: RequestHandler = async (request, response) => {
+    const body = readBody(request);
+    const password = toText(body.password);
+    const { user: existing } = claimable(request, body);
+    let passwordHash = '';
+    if (!existing) {
+      await deps.checkNewPassword(password);
+      passwordHash = hashPassword(password);
+    }
+    const accepted = db.transaction(() => {
+      // Another request may have used the invitation, or taken the address, while the password was checked.
+      const { invitation, user } = claimable(request, body);
+      const userId = user?.id ?? createUser(invitation, body, passwordHash);
+      const role = joinAgency(invitation, userId);
+      assignCreators(invitation, userId);
+      db.run(`UPDATE employee_invitations SET status = 'accepted', accepted_at = ? WHERE id = ?`, [
+        clock.now(),
+        invitation.id,
+      ]);
+      const agencyId = invitation.agency_id;
+      return { agencyId, userId, role, session: sessions.createSession(userId, agencyId) };
+    });
+    const { agencyId, userId, role, session } = accepted;
+    await accountMirror.mirrorAccountToCloud({ agencyId });
+    sessions.setSessionCookie(response, session.token);
+    response.json({
+      authenticated: true,
+      expiresAt: session.expiresAt,
+      user: publicUser(db.get<UserRow>('SELECT * FROM users WHERE id = ?', [userId])),
+      agency: publicAgency(db.get<AgencyRow>('SELECT * FROM agencies WHERE id = ?', [agencyId]), { role }),
+    });
+  };
+
+  /** The open invitation that the request names, and the account that it would join; refuses anybody else's. */
+  function claimable(request: Request, body: Body): { invitation: EmployeeInvitationRow; user?: UserRow } {
+    const token = toText(body.token).trim();
+    if (!token) refuse(400, 'Invite token is required');
+    const address = readEmail(body);
+    if (!address.includes('@')) refuse(400, 'Email is required');
+    const invitation = db.get<EmployeeInvitationRow>(
+      `SELECT * FROM employee_invitations WHERE token_hash = ? AND status = 'pending' AND expires_at > ?`,
+      [hashToken(token), clock.now()],
+    );
+    if (!invitation) refuse(400, 'Invite link is invalid or expired');
+    if (invitation.email.toLowerCase() !== address) {
+      refuse(403, 'This invite was sent to another email address');
+    }
+    const user = db.get<UserRow>('SELECT * FROM users WHERE email = ?', [address]);
+    if (user && request.auth?.user.id !== user.id) {
+      refuse(
+        409,
+        'This email already has a Dovra account. Sign in to that account before accepting the invitation.',
+        { code: 'existing_account_login_required' },
+      );
+    }
+    return { invitation, user };
+  }
+
+  function createUser(invitation: EmployeeInvitationRow, body: Body, passwordHash: string): number {
+    const address = invitation.email.toLowerCase();
+    const name = readDisplayName(body) || invitation.display_name || address.split('@', 1)[0]!;
+    return db.run(
+      'INSERT INTO users (email, password_hash, display_name, preferred_language) VALUES (?, ?, ?, ?)',
+      [address, passwordHash, name, readLanguage(body.preferredLanguage || body.language)],
+    ).id;
+  }
+
+  /** Makes the membership or revives it, and tells its role. An invitation never takes an owner's rights away. */
+  function joinAgency({ agency_id, role }: EmployeeInvitationRow, userId: number): string {
+    return db.get<{ role: string }>(
+      `INSERT INTO agency_memberships (agency_id, user_id, role, status) VALUES (?, ?, ?, 'active')
+       ON CONFLICT (agency_id, user_id) DO UPDATE SET
+         role = CASE WHEN role = 'owner' AND status = 'active' THEN role ELSE excluded.role END,
+         status = 'active'
+       RETURNING role`,
+      [agency_id, userId, role],
+    )!.role;
+  }
+
+  function assignCreators(invitation: EmployeeInvitationRow, userId: number): void {
+    const existing = realCreatorIds(db, invitation.agency_id);
+    for (const creatorId of toIds(safeJsonArray(invitation.creator_ids))) {
+      if (!existing.has(creatorId)) continue;
+      db.run('INSERT OR IGNORE INTO creator_employee_assignments (creator_id, user_id) VALUES (?, ?)', [
+        creatorId,
+        userId,
+      ]);
+    }
+  }
+
+  const isActiveMember = (agencyId: number, address: string): boolean =>
+    db.get(
+      `SELECT 1 FROM agency_memberships m JOIN users u ON u.id = m.user_id
+       WHERE u.email = ? AND m.agency_id = ? AND m.status = 'active'`,
+      [address, agencyId],
+    ) !== undefined;
+
+  const expiry = () => new Date(clock.millis() + lifetimeMs).toISOString();
+
+  function send(
+    agencyId: number,
+    recipient: string,
+    token: string,
+    type: 'employee_invite' | 'employee_invite_resend',
+  ): Promise<EmailDelivery> {
+    const name = db.value<string>('SELECT name FROM agencies WHERE id = ?', [agencyId])!;
+    const message = employeeInviteMessage(name, token, deps.settings);
+    return email.queueAndSendEmail({ agencyId, type, recipient, ...message });
+  }
+
+  function recordDelivery(invitationId: number, { status, error }: EmailDelivery): void {
+    db.run(
+      'UPDATE employee_invitations SET email_delivery_status = ?, email_delivery_error = ? WHERE id = ?',
+      [status, error?.slice(0, 300) ?? null, invitationId],
+    );
+  }
+
+  return { invite, resend, cancel, accept } satisfies Record<string, RequestHandler>;
+}
+
+/** The agency's creators without the placeholder, which stands for "creator unknown". */
+const realCreatorIds = (db: Reader, agencyId: number): Set<number> =>
+  new Set(
+    db
+      .all<{ id: number }>('SELECT id FROM creators WHERE agency_id = ? AND platform_creator_id <> ?', [
+        agencyId,
+        PLACEHOLDER_CREATOR_ID,
+      ])
+      .map(({ id }) => id),
+  );
+
+const toIds = (value: unknown): number[] =>
+  Array.isArray(value) ? [...new Set(value.map(toNullableInt).filter((id) => id !== null))] : [];
+
+const readDisplayName = (body: Body): string => toText(body.displayName || body.name).trim();
+
+const publicInvitation = (db: Reader, id: number) =>
+  db.get<object>(
+    `SELECT id, email, display_name, role, status, expires_at, created_at, creator_ids
+     FROM employee_invitations WHERE id = ?`,
+    [id],
+  );
+
+function employeeInviteMessage(
+  agencyName: string,
+  token: string,
+  { appBaseUrl, publicAppUrl }: Pick<Settings, 'appBaseUrl' | 'publicAppUrl'>,
+): { subject: string; body: string } {
+  return {
+    subject: `${agencyName} invited you to Dovra`,
+    body: [
+      `You have been invited to ${agencyName} in Dovra.`,
+      '',
+      `Open in the desktop app: dovra://invite/${token}`,
+      `Browser fallback: ${appBaseUrl}/?invite=${token}`,
+      '',
+      'If Dovra is not installed yet, download it first:',
+      `${publicAppUrl}/download`,
+    ].join('\n'),
+  };
+}
