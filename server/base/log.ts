@@ -1,3 +1,5 @@
+import { createRedactor } from '../../shared/redact.ts';
+
 export interface Log {
   info(message: string): void;
   warn(message: string, details?: unknown): void;
@@ -11,15 +13,7 @@ type Console = Pick<typeof console, 'info' | 'warn' | 'error'>;
  * like a token or a password in an address leaves as "[redacted]".
  */
 export function createLog(secrets: string[], output: Console = console): Log {
-  const known = secrets.filter((secret) => secret.length >= 6);
-  const clean = (text: string) => {
-    for (const secret of known) text = text.replaceAll(secret, '[redacted]');
-    return text
-      .replace(/\b(bearer\s+)[^\s"',;]+/gi, '$1[redacted]')
-      .replace(/(crm_session=)[^\s"',;]+/gi, '$1[redacted]')
-      .replace(/(:\/\/[^\s/:@]+:)[^\s/@]+@/g, '$1[redacted]@')
-      .replace(/((?:token|secret|password|api_?key)=)[^\s&"']+/gi, '$1[redacted]');
-  };
+  const clean = createRedactor(secrets);
   const write = (level: keyof Console, message: string, details?: unknown) => {
     if (details === undefined) output[level](clean(message));
     else output[level](clean(message), clean(describe(details)));
