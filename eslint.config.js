@@ -41,5 +41,15 @@ export default tseslint.config(
   layer(['server/auth/**/*.ts'], ['crm', 'cloud', 'account']),
   layer(['server/crm/**/*.ts'], ['cloud', 'account']),
   layer(['server/cloud/**/*.ts'], ['account']),
-  { files: ['**/*.test.{ts,tsx}', '**/testing/**', 'bench/**'], rules: { 'no-restricted-imports': 'off' } },
+  {
+    files: ['**/*.test.{ts,tsx}', '**/testing/**', 'bench/**'],
+    rules: {
+      'no-restricted-imports': 'off',
+      // Tests read JSON answers as they come.
+      '@typescript-eslint/no-explicit-any': 'off',
+      '@typescript-eslint/no-unsafe-argument': 'off',
+      '@typescript-eslint/no-unsafe-assignment': 'off',
+      '@typescript-eslint/no-unsafe-member-access': 'off',
+    },
+  },
 );
