@@ -54,36 +54,140 @@ export interface SyncStatus {
   lastRun: SyncRound | null;
 }
 
-type Subscribe<Payload> = (callback: (payload: Payload) => void) => () => void;
+/** How an operation in a creator's Fansly page went; `reason` is a code or an error's text. The rest is the operation's own. */
+export interface PageOperationResult {
+  ok: boolean;
+  reason?: string | null;
+  [field: string]: unknown;
+}
 
-/**
- * The members that the window uses. All are optional: the window also runs in a plain browser, and a shell
- * that lacks a member only lacks its feature.
- */
-export type DesktopBridge = Partial<{
-  isDesktop: boolean;
+export interface FanEarningsRequest {
+  creatorId: number;
+  partition: string;
+  platformFanId: string;
+  handle: string;
+  displayName: string;
+  avatarUrl: string;
+  force: boolean;
+}
+
+export interface HistoryScanRequest {
+  creatorId: number;
+  force: boolean;
+  groupLimit: number;
+  groupOffset: number;
+}
+
+export type OndiSyncRequest = Omit<HistoryScanRequest, 'groupOffset'>;
+
+export interface OndiMediaItem {
+  role?: string;
+  [field: string]: unknown;
+}
+
+export interface OndiSendRequest {
+  creatorId: number;
+  groupId: string;
+  platformFanId: string;
+  text: string;
+  action: 'offer' | 'reply';
+  priceCents: number;
+  mediaItems: OndiMediaItem[];
+}
+
+export interface BackgroundRuntime {
+  ok: boolean;
+  enabled: boolean;
+  blockingIdleSleep: boolean;
+}
+
+export interface PartitionSession {
+  ok: true;
+  cookieCount: number;
+  hasAuthSession: boolean;
+  authCookieNames: string[];
+}
+
+export interface SessionCopy {
+  /** The destination is signed in. */
+  ok: boolean;
+  /** How many cookies were written. */
+  copied: number;
+  hasAuthSession: boolean;
+  sourceHasAuthSession: boolean;
+}
+
+export interface SessionMigration extends SessionCopy {
+  /** The service's answer when it marked the creator connected. */
+  connection: unknown;
+}
+
+export type Subscribe<Payload> = (callback: (payload: Payload) => void) => () => void;
+
+export interface CrmDesktop {
+  isDesktop: true;
+  /** The operating system, such as "win32" or "darwin". */
   platform: string;
-  webviewPreloadPath: string;
+
   getWindowState(): Promise<WindowState>;
-  onWindowState: Subscribe<WindowState>;
   minimizeWindow(): Promise<unknown>;
   toggleWindowFullscreen(): Promise<unknown>;
   closeWindow(): Promise<unknown>;
+  onWindowState: Subscribe<WindowState>;
+
   getAppVersion(): Promise<string>;
-  getFeaturePreferences(): Promise<Partial<FeaturePreferences>>;
-  setFeaturePreferences(patch: Partial<FeaturePreferences>): Promise<Partial<FeaturePreferences>>;
+  getFeaturePreferences(): Promise<FeaturePreferences>;
+  setFeaturePreferences(patch?: Partial<FeaturePreferences>): Promise<FeaturePreferences>;
+
   getUpdateState(): Promise<UpdateState>;
-  checkForUpdates(): Promise<unknown>;
-  notifyPurchaseAlert(payload: unknown): void;
+  checkForUpdates(): Promise<UpdateState>;
+  downloadUpdate(): Promise<UpdateState>;
+  installUpdate(): Promise<{ ok: boolean; state: UpdateState }>;
+  onUpdateState: Subscribe<UpdateState>;
+
+  notifyPurchaseAlert(payload?: unknown): void;
   testPurchaseAlert(): void;
   getPurchaseNotificationHealth(): Promise<PurchaseNotificationHealth>;
-  onPurchaseAlert: Subscribe<PurchaseAlert>;
-  onPurchaseOpen: Subscribe<PurchaseAlert>;
   getFanslySessionHealth(): Promise<{ sessions: FanslySessionHealth[] }>;
   onFanslySessionState: Subscribe<FanslySessionHealth>;
+  /** The user clicked the notice that a creator needs a new login. */
   onFanslySessionOpen: Subscribe<FanslySessionHealth>;
-  notifyAuthenticated(): void;
+  onPurchaseAlert: Subscribe<PurchaseAlert>;
+  onPurchaseOpen: Subscribe<PurchaseAlert>;
+
+  /** Where the script lies that the shell runs in each Fansly page; empty when it can embed none. */
+  webviewPreloadPath: string;
   notifyCreatorSwitch(creatorId: number): void;
+  submitVisibleRevenue(creatorId: number, snapshot?: unknown): void;
+  submitEarningsApi(creatorId: number, payload?: unknown): void;
+  getFanEarnings(payload: Partial<FanEarningsRequest>): Promise<PageOperationResult>;
+  scanRevenueLab(payload: Partial<HistoryScanRequest>): Promise<PageOperationResult>;
+  syncOndi(payload: Partial<OndiSyncRequest>): Promise<PageOperationResult>;
+  sendOndiAction(payload: Partial<OndiSendRequest>): Promise<PageOperationResult>;
+  setOndiBackgroundRuntime(enabled: boolean): Promise<BackgroundRuntime>;
+  /** Syncs one creator, or all without an id. */
   requestCreatorSync(creatorId?: number): Promise<SyncRound>;
+  notifyAuthenticated(): void;
   getCreatorSyncStatus(): Promise<SyncStatus>;
-}>;
+  notifyFanslySessionReady(creatorId: number): void;
+  clearFanslyPartition(partition: string): Promise<{ ok: true }>;
+  migrateFanslyPartition(from: string, to: string, creatorId: number): Promise<SessionMigration>;
+  checkFanslyPartitionSession(partition: string): Promise<PartitionSession>;
+  syncFanslyVault(payload?: unknown): Promise<PageOperationResult>;
+  stageFanslyComposer(
+    partition: string,
+    composerPayload?: unknown,
+    creatorId?: number | string | null,
+  ): Promise<PageOperationResult>;
+  probeFanslyStage(
+    partition: string,
+    probePayload?: unknown,
+    creatorId?: number | string | null,
+  ): Promise<PageOperationResult>;
+}
+
+/**
+ * The object as the window sees it. All members are optional: the window also runs in a plain browser, and a shell
+ * that lacks a member only lacks its feature.
+ */
+export type DesktopBridge = Partial<CrmDesktop>;
