@@ -1,8 +1,16 @@
+import { createAgencyRoutes } from '../account/agencies.ts';
 import { createEmail } from '../account/email.ts';
 import { createInvitationRoutes } from '../account/invitations.ts';
 import { createNewPasswordCheck } from '../account/new-password.ts';
+import { createPasswordResetRoutes } from '../account/password-reset.ts';
+import { createProfileRoutes } from '../account/profile.ts';
 import { createSupportRoutes } from '../account/support.ts';
 import { createTeamRoutes } from '../account/team.ts';
+import { createTelemetryRoute } from '../account/telemetry.ts';
+import type { Dashboard } from '../analytics/dashboard.ts';
+import { createRevenueGoalRoutes } from '../analytics/goals.ts';
+import { createDashboardRoutes } from '../analytics/routes.ts';
+import { createYesterdayReportRoute } from '../analytics/yesterday.ts';
 import type { Audit } from '../auth/audit.ts';
 import type { ActiveAgencyId } from '../auth/guards.ts';
 import type { CompromisedPassword } from '../auth/passwords.ts';
@@ -12,6 +20,7 @@ import type { Clock } from '../base/clock.ts';
 import type { Log } from '../base/log.ts';
 import type { AccountMirror, FreshState, WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
+import type { CloudAccountClient } from '../cloud/account-client.ts';
 import type { Store } from '../store/database.ts';
 import { healthRoute } from './health.ts';
 
@@ -30,6 +39,9 @@ export interface Core {
   freshState: FreshState;
   workspaceSync: WorkspaceSync;
   accountMirror: AccountMirror;
+  cloudAccount: CloudAccountClient;
+  dashboard: Dashboard;
+  defaultAgency: { id: number };
 }
 
 export type Handlers = ReturnType<typeof createHandlers>;
@@ -40,8 +52,15 @@ export function createHandlers(core: Core) {
   const checkNewPassword = createNewPasswordCheck(core.compromisedPassword);
   return {
     health: healthRoute({ db: core.db, cloudDatabaseConfigured: Boolean(core.settings.cloudDatabaseUrl) }),
+    dashboard: createDashboardRoutes(core),
+    revenueGoals: createRevenueGoalRoutes(core),
+    yesterdayReport: createYesterdayReportRoute(core),
+    passwordReset: createPasswordResetRoutes({ ...core, email, checkNewPassword }),
+    profile: createProfileRoutes(core),
+    agencies: createAgencyRoutes(core),
     team: createTeamRoutes(core),
     invitations: createInvitationRoutes({ ...core, email, checkNewPassword }),
+    telemetry: createTelemetryRoute(core),
     support: createSupportRoutes(core),
   };
 }

@@ -7,14 +7,30 @@ type Guards = ReturnType<typeof createGuards> & ReturnType<typeof createRateLimi
 type Route = [method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE', path: string, ...chain: RequestHandler[]];
 
 /** Every route of the service, its guards in order, then its handler. */
-const routeTable = (on: Handlers, { requireAuth, requireOwner, tokenAttemptRateLimit }: Guards): Route[] => [
+const routeTable = (
+  on: Handlers,
+  { requireAuth, requireOwner, requireInternal, resetRequestRateLimit, tokenAttemptRateLimit }: Guards,
+): Route[] => [
   ['GET', '/api/health', on.health],
+  ['GET', '/api/internal/verify-overview', requireInternal, on.dashboard.verifyOverview],
+  ['POST', '/api/auth/password-reset/request', resetRequestRateLimit, on.passwordReset.request],
+  ['POST', '/api/auth/password-reset/confirm', tokenAttemptRateLimit, on.passwordReset.confirm],
+  ['PATCH', '/api/auth/profile', requireAuth, on.profile.update],
+  ['PATCH', '/api/auth/language', requireAuth, on.profile.setLanguage],
+  ['GET', '/api/agencies', requireAuth, on.agencies.list],
+  ['POST', '/api/agencies', requireAuth, on.agencies.create],
   ['GET', '/api/employees', requireAuth, requireOwner, on.team.list],
   ['POST', '/api/employees/invite', requireAuth, requireOwner, on.invitations.invite],
   ['POST', '/api/employees/invitations/:id/resend', requireAuth, requireOwner, on.invitations.resend],
   ['DELETE', '/api/employees/invitations/:id', requireAuth, requireOwner, on.invitations.cancel],
   ['DELETE', '/api/employees/:id', requireAuth, requireOwner, on.team.remove],
   ['POST', '/api/invitations/accept', tokenAttemptRateLimit, on.invitations.accept],
+  ['GET', '/api/dashboard', requireAuth, on.dashboard.show],
+  ['POST', '/api/revenue-goals', requireAuth, requireOwner, on.revenueGoals.save],
+  ['DELETE', '/api/revenue-goals', requireAuth, requireOwner, on.revenueGoals.remove],
+  ['GET', '/api/dashboard/yesterday-report', requireAuth, requireOwner, on.yesterdayReport],
+  ['GET', '/api/revenue/history', requireAuth, on.dashboard.history],
+  ['POST', '/api/telemetry', requireAuth, on.telemetry],
   ['POST', '/api/support/chat', requireAuth, on.support.chat],
   ['GET', '/api/support/messages', requireAuth, on.support.messages],
 ];

@@ -13,6 +13,7 @@ import type { Clock } from '../base/clock.ts';
 import type { Log } from '../base/log.ts';
 import type { AccountMirror, WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
+import { createCloudAccountClient } from '../cloud/account-client.ts';
 import { openDatabase } from '../store/database.ts';
 import { prepareDatabase } from '../store/prepare.ts';
 import { mountFrontEnd } from './front-end.ts';
@@ -63,12 +64,17 @@ export async function createService(deps: ServiceDeps) {
   const guards = createGuards({ activeAgencyId, internalApiToken: settings.internalApiToken });
 
   // Cloud
+  const cloudAccount = createCloudAccountClient({ http, clock, log, baseUrl: settings.cloudAuthApiUrl });
   const validate: SessionValidator = async (_token, auth) => ({ auth, validated: false });
   const workspaceSync: WorkspaceSync = { queueDesktopStateSync() {}, queueAgencyCloudSync() {} };
   const accountMirror: AccountMirror = { async mirrorAccountToCloud() {}, queueUserCloudSync() {} };
 
   // Fresh state for the open windows
-  const dashboard = createDashboard({ db, clock, smartLists: () => ({ whales: [], vip: [], cold: [], newFans: [], needsFollowUp: [] }) });
+  const dashboard = createDashboard({
+    db,
+    clock,
+    smartLists: () => ({ whales: [], vip: [], cold: [], newFans: [], needsFollowUp: [] }),
+  });
   const readers = {
     creatorsWithStats: () => [],
     dashboard,
@@ -96,6 +102,7 @@ export async function createService(deps: ServiceDeps) {
     freshState,
     workspaceSync,
     accountMirror,
+    cloudAccount,
     defaultAgency,
     compromisedPassword,
     dashboard,

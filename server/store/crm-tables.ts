@@ -73,6 +73,7 @@ export const scripts = table(
       idx_scripts_vault_item: '(vault_item_id)',
       idx_scripts_preview_vault_item: '(preview_vault_item_id)',
     },
+    addedAs: { agency_id: 'INTEGER REFERENCES agencies(id) ON DELETE CASCADE' },
   },
 );
 
@@ -115,7 +116,11 @@ export const fans = table(
   },
   {
     constraints: ['UNIQUE(creator_id, platform, platform_fan_id)'],
-    indexes: { idx_fans_creator_platform_handle: '(creator_id, platform, handle)' },
+    indexes: {
+      idx_fans_creator_platform_handle: '(creator_id, platform, handle)',
+      idx_fans_creator_spend: '(creator_id, total_spend_cents DESC)',
+      idx_fans_creator_created: '(creator_id, created_at)',
+    },
   },
 );
 
@@ -251,7 +256,10 @@ export const messages = table(
   },
   {
     constraints: ['UNIQUE(creator_id, fan_id, source_hash)'],
-    indexes: { idx_messages_fan_created: '(fan_id, created_at DESC, id DESC)' },
+    indexes: {
+      idx_messages_fan_created: '(fan_id, created_at DESC, id DESC)',
+      idx_messages_creator_created: '(creator_id, created_at)',
+    },
   },
 );
 
@@ -305,6 +313,7 @@ export const revenueEvents = table(
       idx_revenue_events_creator_day: '(creator_id, created_at)',
       idx_revenue_events_fan: '(fan_id, created_at DESC) WHERE fan_id IS NOT NULL',
     },
+    addedAs: { event_type: `TEXT NOT NULL DEFAULT 'event'` },
   },
 );
 

@@ -2,6 +2,7 @@ import type { Clock } from '../base/clock.ts';
 import type { Log } from '../base/log.ts';
 import type { Store } from './database.ts';
 import { type DefaultAgency, ensureDefaultAgency } from './defaults.ts';
+import { ensureRunningTotals } from './running-totals.ts';
 import { allTables, createMissingIndexes, createMissingTables } from './schema.ts';
 
 export interface PrepareOptions {
@@ -21,5 +22,6 @@ export interface StoreDefaults {
 export function prepareDatabase(db: Store, _options: PrepareOptions): StoreDefaults {
   createMissingTables(db);
   for (const table of allTables) createMissingIndexes(db, table);
+  ensureRunningTotals(db);
   return { defaultAgency: ensureDefaultAgency(db) };
 }

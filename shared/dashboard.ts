@@ -1,0 +1,127 @@
+/** The dashboard's figures of one scope, as the service answers and pushes them. Amounts are cents. */
+export interface DashboardPayload {
+  totals: { fan_count: number; total_spend_cents: number; new_this_week: number };
+  eventTotals: RevenueTypeTotal[];
+  monthlyEventTotals: RevenueTypeTotal[];
+  monthlyTotal: AmountAndCount;
+  monthlyCreatorRevenue: (AmountAndCount & { creator_id: number; creator_name: string | null })[];
+  monthlyCreatorBreakdown: (CreatorBreakdownRow & { followers_count_all_time: number })[];
+  allTimeCreatorBreakdown: CreatorBreakdownRow[];
+  allTimeTotal: AmountAndCount;
+  allTimeEventTotals: RevenueTypeTotal[];
+  allTimeFollowersTotal: number;
+  allTimeDailyRevenue: DailyRevenueRow[];
+  topFans: unknown[];
+  recentEvents: unknown[];
+  dailyRevenue: DailyRevenueRow[];
+  revenueGoal: RevenueGoalProgress | null;
+  yesterdayHighlights: YesterdayHighlights;
+  smartLists: Record<'whales' | 'vip' | 'cold' | 'newFans' | 'needsFollowUp', unknown[]>;
+  /** Only on pushes: the change came from live Fansly data. */
+  isRealtime?: boolean;
+}
+
+export interface AmountAndCount {
+  amount_cents: number;
+  count: number;
+}
+
+export interface RevenueTypeTotal extends AmountAndCount {
+  type: string;
+}
+
+export interface CreatorBreakdownRow {
+  creator_id: number;
+  creator_name: string | null;
+  creator_handle: string | null;
+  followers_count: number;
+  total_cents: number;
+  subscription_cents: number;
+  media_cents: number;
+  media_set_cents: number;
+  tip_cents: number;
+  live_cents: number;
+  locked_text_cents: number;
+}
+
+export interface DailyRevenueRow extends AmountAndCount {
+  date: string;
+  amount: number;
+  subscription_cents: number;
+  media_cents: number;
+  tip_cents: number;
+  locked_text_cents: number;
+  live_cents: number;
+  adjusted_cents: number;
+  followers_count?: number;
+  new_followers?: number;
+  row_total?: number;
+}
+
+export interface RevenueGoalProgress {
+  id: number;
+  creator_id: number | null;
+  creator_name: string | null;
+  creator_handle: string | null;
+  target_cents: number;
+  current_cents: number;
+  remaining_cents: number;
+  progress_percent: number;
+  is_complete: boolean;
+  is_expired: boolean;
+  days_remaining: number;
+  currency: string;
+  start_day: string;
+  target_day: string;
+}
+
+export interface Earner {
+  id: number;
+  display_name: string | null;
+  handle: string | null;
+  avatar_url: string | null;
+  total_cents: number;
+}
+
+export interface YesterdayHighlights {
+  day: string;
+  topCreator: Earner | null;
+  topFan: Earner | null;
+}
+
+export interface YesterdayReport {
+  reportDay: string;
+  comparisonDay: string;
+  currency: 'USD';
+  totals: {
+    totalCents: number;
+    subscriptionCents: number;
+    mediaCents: number;
+    tipCents: number;
+    liveCents: number;
+    lockedTextCents: number;
+    previousCents: number;
+    changePercent: number;
+  };
+  topCreator: Earner | null;
+  topFan: Earner | null;
+  needsAttention: number;
+  rolling7: {
+    totalCents: number;
+    previousCents: number;
+    dailyAverageCents: number;
+    changePercent: number | null;
+  };
+  followers: {
+    total: number;
+    change: number;
+    capturedDay: string | null;
+    oldestCaptureDay: string | null;
+    capturedCreators: number;
+    comparableCreators: number;
+    isBaseline: boolean;
+  };
+  leadingCategory: { key: string; amountCents: number; previousCents: number };
+  forecast: { lowCents: number; highCents: number; basis: 'rolling_7_day_average' };
+  hasSyncedData: boolean;
+}
