@@ -7,11 +7,23 @@ export type Audit = (request: Request, action: string, metadata?: object) => voi
 
 export const createAudit =
   (db: Writer, activeAgencyId: ActiveAgencyId): Audit =>
-  (request, action, metadata = {}) => {
-    db.run('INSERT INTO audit_logs (agency_id, user_id, action, metadata) VALUES (?, ?, ?, ?)', [
-      activeAgencyId(request),
-      request.auth?.user.id ?? null,
+  (request, action, metadata) =>
+    recordAudit(db, {
+      agencyId: activeAgencyId(request),
+      userId: request.auth?.user.id ?? null,
       action,
-      JSON.stringify(metadata),
-    ]);
-  };
+      metadata,
+    });
+
+/** The same for what happens without a session, such as a password reset. */
+export function recordAudit(
+  db: Writer,
+  entry: { agencyId: number | null; userId: number | null; action: string; metadata?: object },
+): void {
+  db.run('INSERT INTO audit_logs (agency_id, user_id, action, metadata) VALUES (?, ?, ?, ?)', [
+    entry.agencyId,
+    entry.userId,
+    entry.action,
+    JSON.stringify(entry.metadata ?? {}),
+  ]);
+}
