@@ -24,6 +24,7 @@ try {
   process.on('SIGTERM', stop).on('SIGINT', stop);
   // The desktop shell asks through its own channel; when that breaks, the shell is gone.
   process.on('disconnect', stop).on('message', (message) => message === 'stop' && stop());
+  if (process.send && !process.connected) stop();
 } catch (error) {
   log.error('The service could not start:', error);
   process.exit(1);
