@@ -1,3 +1,4 @@
+import '@vitejs/plugin-react/preamble';
 import '@mantine/core/styles/baseline.layer.css';
 import '@mantine/core/styles/default-css-variables.layer.css';
 import '@mantine/core/styles/global.layer.css';

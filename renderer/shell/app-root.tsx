@@ -29,6 +29,6 @@ function CurrentScreen() {
   const { session } = useAppWindow();
   const auth = useAuth();
   if (!auth.ready) return <WorkspaceLoadingScreen />;
-  if (auth.unavailable) return <CloudUnavailableScreen onRetry={session.retry} />;
+  if (auth.unavailable) return <CloudUnavailableScreen onRetry={() => session.retry()} />;
   return auth.authenticated ? <DesktopShellView /> : <AuthScreen />;
 }

@@ -14,12 +14,14 @@ import { createNavigation, type Navigation } from './state/navigation.ts';
 import { createPreferences, type Preferences, type Theme } from './state/preferences.ts';
 import { createSession, type Session } from './state/session.ts';
 import { createWorkspace, type Workspace } from './state/workspace.ts';
-import { isLanguage, textsFor } from './texts/texts.tsx';
+import { isLanguage, textsFor, type Texts } from './texts/texts.tsx';
 
 /** The window's state and the actions on it. Screens read it; none of it needs a page to be tested. */
 export interface AppWindow {
   environment: Environment;
   service: Service;
+  /** The texts of the language that is chosen at the time of the call. */
+  texts: () => Texts;
   cache: ResourceCache;
   session: Session;
   preferences: Preferences;
@@ -61,20 +63,26 @@ export function createAppWindow(environment: Environment, theme: Theme): AppWind
   return {
     environment,
     service,
+    texts,
     cache,
     session,
     preferences,
     navigation,
     workspace,
     sync: createCreatorSync(bridge, clock, workspace),
-    notices: createNotices(bridge, clock, navigation, createPurchaseChime(() => new AudioContext())),
+    notices: createNotices(
+      bridge,
+      clock,
+      navigation,
+      createPurchaseChime(() => new AudioContext()),
+    ),
     completeSignIn(payload) {
       cache.clear();
       if (payload.isNewAccount) navigation.expectWelcome();
       const { preferredLanguage } = payload.user;
       if (isLanguage(preferredLanguage)) preferences.setLanguage(preferredLanguage);
       session.suspend();
-      clock.after(40, page.reload);
+      clock.after(40, () => page.reload());
     },
   };
 }

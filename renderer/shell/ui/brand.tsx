@@ -3,9 +3,7 @@ import styles from './brand.module.css';
 
 export function BrandLogo({ compact = false }: { compact?: boolean }) {
   const size = compact ? 24 : 36;
-  return (
-    <img src="/dovra_logo_transparent.svg" alt="Dovra" width={size} height={size} draggable={false} />
-  );
+  return <img src="/dovra_logo_transparent.svg" alt="Dovra" width={size} height={size} draggable={false} />;
 }
 
 /** What the window shows while it doesn't know yet who is signed in. */

@@ -8,12 +8,14 @@ import {
   type CSSVariablesResolver,
   type MantineColorsTuple,
 } from '@mantine/core';
-import '@mantine/core/styles/Button.layer.css';
-import '@mantine/core/styles/Checkbox.layer.css';
-import '@mantine/core/styles/Input.layer.css';
-import '@mantine/core/styles/Loader.layer.css';
-import '@mantine/core/styles/Switch.layer.css';
+// The library's order: what a component builds on comes before it.
 import '@mantine/core/styles/UnstyledButton.layer.css';
+import '@mantine/core/styles/Loader.layer.css';
+import '@mantine/core/styles/Button.layer.css';
+import '@mantine/core/styles/Input.layer.css';
+import '@mantine/core/styles/InlineInput.layer.css';
+import '@mantine/core/styles/Checkbox.layer.css';
+import '@mantine/core/styles/Switch.layer.css';
 import type { ReactNode } from 'react';
 import type { Theme } from '../state/preferences.ts';
 
@@ -23,10 +25,24 @@ const fromToken = (name: string): MantineColorsTuple => {
   return [color, color, color, color, color, color, color, color, color, color];
 };
 
+/** The library paints its fields in the dark theme with fixed places of this row. */
+const darkSurfaces: MantineColorsTuple = [
+  'var(--text)',
+  'var(--text-soft)',
+  'var(--text-soft)',
+  'var(--text-faint)',
+  'var(--line-strong)',
+  'var(--hover)',
+  'var(--surface)',
+  'var(--surface)',
+  'var(--ground)',
+  'var(--ground)',
+];
+
 const theme = createTheme({
   fontFamily: 'var(--font)',
   headings: { fontFamily: 'var(--font)' },
-  colors: { accent: fromToken('--accent-fill'), danger: fromToken('--bad-fill') },
+  colors: { accent: fromToken('--accent-fill'), danger: fromToken('--bad-fill'), dark: darkSurfaces },
   primaryColor: 'accent',
   defaultRadius: 'var(--radius)',
   cursorType: 'pointer',
