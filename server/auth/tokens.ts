@@ -9,7 +9,8 @@ export const newToken = (): string => randomBytes(32).toString('hex');
 /** The session token that a request carries, empty when none. A bearer header, even an empty one, beats the cookie. */
 export function readSessionToken(request: { headers: IncomingHttpHeaders }): string {
   const { authorization = '', cookie = '' } = request.headers;
-  if (/^bearer /i.test(authorization)) return authorization.slice(7).trim();
+  // Blanks after the word alone are gone by the time the header arrives here.
+  if (/^bearer(?: |$)/i.test(authorization)) return authorization.slice(7).trim();
   const value = /(?:^|;\s*)crm_session=([^;]*)/.exec(cookie)?.[1] ?? '';
   try {
     return decodeURIComponent(value);

@@ -28,3 +28,13 @@ export interface AccountMirror {
   /** Queues a copy of every agency that the user belongs to. */
   queueUserCloudSync(userId: number): void;
 }
+
+/** What taking a workspace along and deleting it need of its copy in the cloud. */
+export interface WorkspaceCopy {
+  /** The whole workspace as one document. */
+  desktopState(agencyId: number): object;
+  /** Uploads nothing of the agency until the returned function is called; then what changed meanwhile is saved. */
+  holdSaves(agencyId: number): () => void;
+  /** Ends the agency's tie to the cloud: no timer and no waiting save uploads it any more. */
+  unbind(agencyId: number): void;
+}

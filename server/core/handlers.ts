@@ -3,6 +3,7 @@ import { createEmail } from '../account/email.ts';
 import { createInvitationRoutes } from '../account/invitations.ts';
 import { createNewPasswordCheck } from '../account/new-password.ts';
 import { createPasswordResetRoutes } from '../account/password-reset.ts';
+import { createPrivacyRoutes } from '../account/privacy.ts';
 import { createProfileRoutes } from '../account/profile.ts';
 import { createSupportRoutes } from '../account/support.ts';
 import { createTeamRoutes } from '../account/team.ts';
@@ -18,7 +19,7 @@ import type { AccessScope } from '../auth/scope.ts';
 import type { Sessions } from '../auth/sessions.ts';
 import type { Clock } from '../base/clock.ts';
 import type { Log } from '../base/log.ts';
-import type { AccountMirror, FreshState, WorkspaceSync } from '../base/ports.ts';
+import type { AccountMirror, FreshState, WorkspaceCopy, WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import type { CloudAccountClient } from '../cloud/account-client.ts';
 import type { Store } from '../store/database.ts';
@@ -39,6 +40,7 @@ export interface Core {
   freshState: FreshState;
   workspaceSync: WorkspaceSync;
   accountMirror: AccountMirror;
+  workspaceCopy: WorkspaceCopy;
   cloudAccount: CloudAccountClient;
   dashboard: Dashboard;
   defaultAgency: { id: number };
@@ -57,6 +59,7 @@ export function createHandlers(core: Core) {
     yesterdayReport: createYesterdayReportRoute(core),
     passwordReset: createPasswordResetRoutes({ ...core, email, checkNewPassword }),
     profile: createProfileRoutes(core),
+    privacy: createPrivacyRoutes({ ...core, email }),
     agencies: createAgencyRoutes(core),
     team: createTeamRoutes(core),
     invitations: createInvitationRoutes({ ...core, email, checkNewPassword }),

@@ -127,7 +127,7 @@ function describeError(
   { db, isProduction }: { db: Store; isProduction: boolean },
 ): { status: number; body: object } {
   const message = errorMessage(error);
-  const { code = '', status = 0 } = isRecord(error) ? (error as { code?: string; status?: number }) : {};
+  const { code = '', status = 0 } = isRecord(error) ? error : {};
   const httpStatus = error instanceof CodedError ? error.httpStatus : undefined;
   if (status === 413) {
     return {

@@ -2,6 +2,7 @@ import type { Express, RequestHandler } from 'express';
 import type { createGuards } from '../auth/guards.ts';
 import type { createRateLimits } from '../auth/rate-limit.ts';
 import type { Handlers } from './handlers.ts';
+import { deleteAgencyPath } from './pipeline.ts';
 
 type Guards = ReturnType<typeof createGuards> & ReturnType<typeof createRateLimits>;
 type Route = [method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE', path: string, ...chain: RequestHandler[]];
@@ -17,6 +18,8 @@ const routeTable = (
   ['POST', '/api/auth/password-reset/confirm', tokenAttemptRateLimit, on.passwordReset.confirm],
   ['PATCH', '/api/auth/profile', requireAuth, on.profile.update],
   ['PATCH', '/api/auth/language', requireAuth, on.profile.setLanguage],
+  ['GET', '/api/privacy/export', requireAuth, requireOwner, on.privacy.exportData],
+  ['POST', deleteAgencyPath, requireAuth, requireOwner, on.privacy.deleteAgency],
   ['GET', '/api/agencies', requireAuth, on.agencies.list],
   ['POST', '/api/agencies', requireAuth, on.agencies.create],
   ['GET', '/api/employees', requireAuth, requireOwner, on.team.list],
@@ -30,6 +33,7 @@ const routeTable = (
   ['DELETE', '/api/revenue-goals', requireAuth, requireOwner, on.revenueGoals.remove],
   ['GET', '/api/dashboard/yesterday-report', requireAuth, requireOwner, on.yesterdayReport],
   ['GET', '/api/revenue/history', requireAuth, on.dashboard.history],
+  ['GET', '/api/audit-log', requireAuth, requireOwner, on.privacy.auditLog],
   ['POST', '/api/telemetry', requireAuth, on.telemetry],
   ['POST', '/api/support/chat', requireAuth, on.support.chat],
   ['GET', '/api/support/messages', requireAuth, on.support.messages],

@@ -11,7 +11,7 @@ import { createAccessScope } from '../auth/scope.ts';
 import { createSessions } from '../auth/sessions.ts';
 import type { Clock } from '../base/clock.ts';
 import type { Log } from '../base/log.ts';
-import type { AccountMirror, WorkspaceSync } from '../base/ports.ts';
+import type { AccountMirror, WorkspaceCopy, WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import { createCloudAccountClient } from '../cloud/account-client.ts';
 import { openDatabase } from '../store/database.ts';
@@ -68,6 +68,7 @@ export async function createService(deps: ServiceDeps) {
   const validate: SessionValidator = async (_token, auth) => ({ auth, validated: false });
   const workspaceSync: WorkspaceSync = { queueDesktopStateSync() {}, queueAgencyCloudSync() {} };
   const accountMirror: AccountMirror = { async mirrorAccountToCloud() {}, queueUserCloudSync() {} };
+  const workspaceCopy: WorkspaceCopy = { desktopState: () => ({}), holdSaves: () => () => {}, unbind() {} };
 
   // Fresh state for the open windows
   const dashboard = createDashboard({
@@ -102,6 +103,7 @@ export async function createService(deps: ServiceDeps) {
     freshState,
     workspaceSync,
     accountMirror,
+    workspaceCopy,
     cloudAccount,
     defaultAgency,
     compromisedPassword,

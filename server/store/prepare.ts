@@ -1,9 +1,34 @@
 import type { Clock } from '../base/clock.ts';
 import type { Log } from '../base/log.ts';
-import type { Store } from './database.ts';
-import { type DefaultAgency, ensureDefaultAgency } from './defaults.ts';
 import { ensureRunningTotals } from './running-totals.ts';
-import { allTables, createMissingIndexes, createMissingTables } from './schema.ts';
+import { backUp } from './backup.ts';
+import { creators, fans } from './crm-tables.ts';
+import * as fix from './data-fixes.ts';
+import type { Store } from './database.ts';
+import {
+  type DefaultAgency,
+  ensureDefaultAgency,
+  replaceOlderScriptBodies,
+  seedScriptsForAgency,
+  seedTagsForAgency,
+} from './defaults.ts';
+import { migrateLegacyCreatorConnection } from './legacy-import.ts';
+import { clearExactDuplicateCreatorStats, purgeMonthAnchorDailyStats } from './revenue-history.ts';
+import {
+  addMissingColumns,
+  allTables,
+  columns,
+  createMissingIndexes,
+  createMissingTables,
+} from './schema.ts';
+import {
+  giveTagsToAgencies,
+  mergeLeftovers,
+  recoverInterruptedRebuilds,
+  reportOldLayouts,
+  type Upgrade,
+  upgradeTables,
+} from './upgrade.ts';
 
 export interface PrepareOptions {
   clock: Clock;
@@ -18,10 +43,68 @@ export interface StoreDefaults {
   defaultAgency: DefaultAgency;
 }
 
+type Context = Upgrade & PrepareOptions;
+
+/**
+ * What every start does, in order. Each step finds out for itself whether there is anything to do, so a current
+ * database passes through unchanged and one of any earlier layout comes out current.
+ */
+const steps: Record<string, (context: Context) => void> = {
+  // The layout.
+  'recover interrupted rebuilds': recoverInterruptedRebuilds,
+  'create missing tables': ({ db }) => createMissingTables(db),
+  'add missing columns': ({ db }) => allTables.forEach((table) => addMissingColumns(db, table)),
+  'one draft for each message': ({ db }) => fix.removeDuplicateDrafts(db),
+  // Records without an owner go to the default agency's placeholder creator, which needs a current creators table.
+  'upgrade creators and fans': (context) => upgradeTables(context, [creators, fans]),
+  'give tags to agencies': giveTagsToAgencies,
+  'upgrade the other tables': (context) => upgradeTables(context),
+  'merge leftovers': mergeLeftovers,
+  'create missing indexes': ({ db }) => allTables.forEach((table) => createMissingIndexes(db, table)),
+  'report old layouts': reportOldLayouts,
+
+  // The data.
+  'session namespaces': ({ db, clock }) => fix.fillSessionNamespaces(db, clock),
+  'scripts without an agency': ({ db }) => fix.giveScriptsToDefaultAgency(db),
+  'hidden placeholders': ({ db }) => fix.hidePlaceholderCreators(db),
+  'foreign avatars': ({ db }) => fix.removeForeignAvatars(db),
+  'update times of notes': ({ db }) => fix.fillNoteUpdateTimes(db),
+  'e-mail bodies': ({ db }) => fix.redactOutbox(db),
+  'creators of an older app folder': (context) => {
+    if (!context.skipLegacyImport) migrateLegacyCreatorConnection(context.db, context);
+  },
+  'duplicate revenue histories': (context) => {
+    if (columns(context.db, 'creators').includes('agency_id'))
+      clearExactDuplicateCreatorStats(context.db, context);
+  },
+  'month totals among the days': ({ db }) => purgeMonthAnchorDailyStats(db),
+
+  'running totals': ({ db }) => {
+    if (columns(db, 'fans').includes('creator_id') && columns(db, 'events').includes('creator_id'))
+      ensureRunningTotals(db);
+  },
+
+  // The seeds.
+  'older script bodies': ({ db }) => replaceOlderScriptBodies(db),
+  'default tags and scripts': ({ db }) => {
+    const { id } = ensureDefaultAgency(db);
+    if (id === 0) return;
+    seedTagsForAgency(db, id);
+    seedScriptsForAgency(db, id);
+  },
+};
+
 /** Brings a database of any earlier layout, or an empty one, to the current one. */
-export function prepareDatabase(db: Store, _options: PrepareOptions): StoreDefaults {
-  createMissingTables(db);
-  for (const table of allTables) createMissingIndexes(db, table);
-  ensureRunningTotals(db);
+export function prepareDatabase(db: Store, options: PrepareOptions): StoreDefaults {
+  let backedUp = false;
+  const context: Context = {
+    ...options,
+    db,
+    backUp() {
+      if (!backedUp) backUp(db);
+      backedUp = true;
+    },
+  };
+  for (const run of Object.values(steps)) run(context);
   return { defaultAgency: ensureDefaultAgency(db) };
 }

@@ -54,8 +54,8 @@ export async function startTestService(
   };
   const log: Log = { info: () => {}, warn: record, error: record };
   const settings = readSettings(env, findAppRoot(import.meta.dirname), record);
-  const noNetwork: typeof fetch = async (url) => {
-    throw new TypeError(`no network in this test: ${String(url)}`);
+  const noNetwork: typeof fetch = async () => {
+    throw new TypeError('no network in this test');
   };
   const service = await createService({ settings, clock, log, http: options.http ?? noNetwork });
   const baseUrl = `http://127.0.0.1:${await service.listen()}`;
