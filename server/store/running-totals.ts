@@ -1,19 +1,7 @@
-import type { Reader, Store } from './database.ts';
-
-/**
- * The dashboard is built after every change, and it shows sums over all fans and all events. Those tables grow for
- * ever, so triggers keep the sums beside them. They follow every way of writing except INSERT OR REPLACE, whose
- * deletions fire no trigger: nothing may use it on these tables.
- *
- * A rebuilt table has lost its triggers. Then, as on the first start, the sums are made anew.
- */
-const tables = `
-  CREATE TABLE fan_totals (
-    creator_id INTEGER PRIMARY KEY REFERENCES creators(id) ON DELETE CASCADE,
-    fan_count INTEGER NOT NULL, spend_cents INTEGER NOT NULL);
-  CREATE TABLE event_totals (
-    creator_id INTEGER NOT NULL REFERENCES creators(id) ON DELETE CASCADE, type TEXT NOT NULL,
-    event_count INTEGER NOT NULL, amount_cents INTEGER NOT NULL, PRIMARY KEY (creator_id, type)) WITHOUT ROWID;`;
+import type { Store } from './database.ts';
+import { type Derived, ensureDerived } from './derived.ts';
+import { fanActivity } from './fan-activity.ts';
+import { fanSearch } from './fan-search.ts';
 
 const addFan = `
   INSERT INTO fan_totals VALUES (NEW.creator_id, 1, NEW.total_spend_cents)
@@ -27,37 +15,44 @@ const addEvent = `
 const removeEvent = `
   UPDATE event_totals SET event_count = event_count - 1, amount_cents = amount_cents - OLD.amount_cents
   WHERE creator_id = OLD.creator_id AND type = OLD.type;`;
+const addRevenue = `
+  INSERT INTO revenue_totals VALUES (NEW.creator_id, MAX(NEW.amount_cents, 0))
+  ON CONFLICT DO UPDATE SET verified_cents = verified_cents + excluded.verified_cents;`;
+const removeRevenue = `
+  UPDATE revenue_totals SET verified_cents = verified_cents - MAX(OLD.amount_cents, 0)
+  WHERE creator_id = OLD.creator_id;`;
 
-const triggers: Record<string, string> = {
-  fan_totals_insert: `AFTER INSERT ON fans BEGIN ${addFan} END`,
-  fan_totals_delete: `AFTER DELETE ON fans BEGIN ${removeFan} END`,
-  fan_totals_update: `AFTER UPDATE OF creator_id, total_spend_cents ON fans BEGIN ${removeFan} ${addFan} END`,
-  event_totals_insert: `AFTER INSERT ON events BEGIN ${addEvent} END`,
-  event_totals_delete: `AFTER DELETE ON events BEGIN ${removeEvent} END`,
-  event_totals_update: `AFTER UPDATE OF creator_id, type, amount_cents ON events BEGIN ${removeEvent} ${addEvent} END`,
+/** The creator list and the dashboard are built after every change, and they show sums over fans and income. */
+const runningTotals: Derived = {
+  tables: {
+    fan_totals: `CREATE TABLE fan_totals (
+      creator_id INTEGER PRIMARY KEY REFERENCES creators(id) ON DELETE CASCADE,
+      fan_count INTEGER NOT NULL, spend_cents INTEGER NOT NULL)`,
+    event_totals: `CREATE TABLE event_totals (
+      creator_id INTEGER NOT NULL REFERENCES creators(id) ON DELETE CASCADE, type TEXT NOT NULL,
+      event_count INTEGER NOT NULL, amount_cents INTEGER NOT NULL, PRIMARY KEY (creator_id, type)) WITHOUT ROWID`,
+    revenue_totals: `CREATE TABLE revenue_totals (
+      creator_id INTEGER PRIMARY KEY REFERENCES creators(id) ON DELETE CASCADE, verified_cents INTEGER NOT NULL)`,
+  },
+  triggers: {
+    fan_totals_insert: `AFTER INSERT ON fans BEGIN ${addFan} END`,
+    fan_totals_delete: `AFTER DELETE ON fans BEGIN ${removeFan} END`,
+    fan_totals_update: `AFTER UPDATE OF creator_id, total_spend_cents ON fans BEGIN ${removeFan} ${addFan} END`,
+    event_totals_insert: `AFTER INSERT ON events BEGIN ${addEvent} END`,
+    event_totals_delete: `AFTER DELETE ON events BEGIN ${removeEvent} END`,
+    event_totals_update: `AFTER UPDATE OF creator_id, type, amount_cents ON events
+      BEGIN ${removeEvent} ${addEvent} END`,
+    revenue_totals_insert: `AFTER INSERT ON revenue_events BEGIN ${addRevenue} END`,
+    revenue_totals_delete: `AFTER DELETE ON revenue_events BEGIN ${removeRevenue} END`,
+    revenue_totals_update: `AFTER UPDATE OF creator_id, amount_cents ON revenue_events
+      BEGIN ${removeRevenue} ${addRevenue} END`,
+  },
+  fill: `
+    INSERT INTO fan_totals SELECT creator_id, COUNT(*), SUM(total_spend_cents) FROM fans GROUP BY creator_id;
+    INSERT INTO event_totals SELECT creator_id, type, COUNT(*), SUM(amount_cents) FROM events GROUP BY creator_id, type;
+    INSERT INTO revenue_totals SELECT creator_id, SUM(MAX(amount_cents, 0)) FROM revenue_events GROUP BY creator_id;`,
 };
 
-const sums = `
-  INSERT INTO fan_totals SELECT creator_id, COUNT(*), SUM(total_spend_cents) FROM fans GROUP BY creator_id;
-  INSERT INTO event_totals SELECT creator_id, type, COUNT(*), SUM(amount_cents) FROM events GROUP BY creator_id, type;`;
-
 export function ensureRunningTotals(db: Store): void {
-  if (upToDate(db)) return;
-  db.transaction(() => {
-    db.exec('DROP TABLE IF EXISTS fan_totals; DROP TABLE IF EXISTS event_totals;');
-    db.exec(tables);
-    for (const [name, body] of Object.entries(triggers)) {
-      db.exec(`DROP TRIGGER IF EXISTS ${name}; CREATE TRIGGER ${name} ${body};`);
-    }
-    db.exec(sums);
-  });
+  for (const derived of [runningTotals, fanActivity, fanSearch]) ensureDerived(db, derived);
 }
-
-const upToDate = (db: Reader): boolean =>
-  db.value<number>(
-    `SELECT COUNT(*) FROM sqlite_schema
-     WHERE (type = 'trigger' AND name IN (SELECT value FROM json_each(?)))
-        OR (type = 'table' AND name IN ('fan_totals', 'event_totals'))`,
-    [JSON.stringify(Object.keys(triggers))],
-  ) ===
-  Object.keys(triggers).length + 2;

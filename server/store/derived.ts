@@ -1,0 +1,35 @@
+import type { Reader, Store } from './database.ts';
+
+/**
+ * Tables that hold nothing of their own: what lists and figures need of tables that grow for ever, kept beside them by
+ * triggers so that a page or a push never reads those from end to end. Triggers follow every way of writing except
+ * INSERT OR REPLACE, whose deletions fire none: nothing may use it on the tables they watch.
+ */
+export interface Derived {
+  /** Name to create statement. */
+  readonly tables: Readonly<Record<string, string>>;
+  /** Name to everything after `CREATE TRIGGER <name>`. */
+  readonly triggers: Readonly<Record<string, string>>;
+  /** Fills the empty tables from what is stored. */
+  readonly fill: string;
+}
+
+/** Makes the tables anew when they or a trigger are missing or of an older make; a rebuilt table has lost its triggers. */
+export function ensureDerived(db: Store, { tables, triggers, fill }: Derived): void {
+  const statements = {
+    ...tables,
+    ...Object.fromEntries(
+      Object.entries(triggers).map(([name, body]) => [name, `CREATE TRIGGER ${name} ${body}`]),
+    ),
+  };
+  if (Object.entries(statements).every(([name, sql]) => storedStatement(db, name) === sql)) return;
+  db.transaction(() => {
+    for (const name of Object.keys(triggers)) db.exec(`DROP TRIGGER IF EXISTS ${name}`);
+    for (const name of Object.keys(tables)) db.exec(`DROP TABLE IF EXISTS ${name}`);
+    for (const sql of Object.values(statements)) db.exec(sql);
+    db.exec(fill);
+  });
+}
+
+const storedStatement = (db: Reader, name: string): string | undefined =>
+  db.value<string>(`SELECT sql FROM sqlite_schema WHERE name = ?`, [name]);
