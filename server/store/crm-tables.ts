@@ -92,6 +92,9 @@ export const creatorMetrics = table(
   },
 );
 
+/** A fan's handle in the form in which handles are compared. Queries must use this very text to use its index. */
+export const FAN_HANDLE_KEY = `LOWER(TRIM(handle, '@'))`;
+
 /** A customer of one creator. The same person is a separate fan for each creator. */
 export const fans = table(
   'fans',
@@ -118,6 +121,7 @@ export const fans = table(
     constraints: ['UNIQUE(creator_id, platform, platform_fan_id)'],
     indexes: {
       idx_fans_creator_platform_handle: '(creator_id, platform, handle)',
+      idx_fans_creator_handle_key: `(creator_id, ${FAN_HANDLE_KEY})`,
       idx_fans_creator_spend: '(creator_id, total_spend_cents DESC)',
       idx_fans_creator_created: '(creator_id, created_at)',
     },
@@ -188,7 +192,14 @@ export const vaultItems = table(
     media_type: 'INTEGER',
     duration_seconds: 'INTEGER',
   },
-  { indexes: { idx_vault_items_creator_media: '(creator_id, fansly_media_id, album_id)' } },
+  {
+    indexes: {
+      idx_vault_items_creator_media: '(creator_id, fansly_media_id, album_id)',
+      idx_vault_items_creator_account_media: '(creator_id, account_media_id)',
+      idx_vault_items_creator_content: '(creator_id, media_id)',
+      idx_vault_items_creator_created: '(creator_id, created_at DESC, id DESC)',
+    },
+  },
 );
 
 /** Purchases, unlocks and tips, as they were reported. */
@@ -292,6 +303,12 @@ export const dailyStats = table(
   },
 );
 
+/**
+ * The hash under which a verified purchase was first seen live, kept with the purchase's details. Queries must use
+ * this very text to find their row by index.
+ */
+export const LIVE_SOURCE_HASH = `CASE WHEN json_valid(raw_payload) THEN raw_payload ->> '$.liveSourceHash' END`;
+
 /** The revenue ledger: one row for each item of income, unique by its hash across all creators. */
 export const revenueEvents = table(
   'revenue_events',
@@ -312,6 +329,7 @@ export const revenueEvents = table(
     indexes: {
       idx_revenue_events_creator_day: '(creator_id, created_at)',
       idx_revenue_events_fan: '(fan_id, created_at DESC) WHERE fan_id IS NOT NULL',
+      idx_revenue_events_live_hash: `(creator_id, ${LIVE_SOURCE_HASH}) WHERE ${LIVE_SOURCE_HASH} IS NOT NULL`,
     },
     addedAs: { event_type: `TEXT NOT NULL DEFAULT 'event'` },
   },

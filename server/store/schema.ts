@@ -23,6 +23,18 @@ export function createMissingTables(db: Store): void {
   db.exec(allTables.map((table) => createStatement(table)).join(';\n'));
 }
 
+/**
+ * Adds the columns that the table lacks. One that every row must fill, without a constant to fill it with, can't be
+ * added and is left to a rebuild.
+ */
+export function addMissingColumns(db: Store, table: Table): void {
+  const present = columns(db, table.name);
+  for (const [column, definition] of Object.entries({ ...table.columns, ...table.addedAs })) {
+    if (present.includes(column) || /PRIMARY KEY|UNIQUE|NOT NULL(?! DEFAULT [^C])/.test(definition)) continue;
+    db.exec(`ALTER TABLE ${table.name} ADD COLUMN ${column} ${definition}`);
+  }
+}
+
 /** Creates the table's indexes. One whose columns an old layout still lacks waits until the table has them. */
 export function createMissingIndexes(db: Store, table: Table): void {
   const present = columns(db, table.name);

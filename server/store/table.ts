@@ -11,6 +11,8 @@ export interface Table<Columns extends Record<string, string> = Record<string, s
   /** Index name to its columns, with a condition where it is partial. */
   readonly indexes: Readonly<Record<string, string>>;
   readonly uniqueIndexes: Readonly<Record<string, string>>;
+  /** Definitions for columns that can't join a table with rows as they are, since they have no default. */
+  readonly addedAs: Readonly<Record<string, string>>;
 }
 
 /** What a query for whole rows returns. */
@@ -23,9 +25,9 @@ type Cell<Definition extends string> =
 export function table<const Columns extends Record<string, string>>(
   name: string,
   columns: Columns,
-  more: Partial<Pick<Table, 'constraints' | 'indexes' | 'uniqueIndexes'>> = {},
+  more: Partial<Pick<Table, 'constraints' | 'indexes' | 'uniqueIndexes' | 'addedAs'>> = {},
 ): Table<Columns> {
-  return { name, columns, constraints: [], indexes: {}, uniqueIndexes: {}, ...more };
+  return { name, columns, constraints: [], indexes: {}, uniqueIndexes: {}, addedAs: {}, ...more };
 }
 
 /** The statement that creates the table, under another name while it is being rebuilt. */
