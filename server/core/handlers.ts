@@ -22,6 +22,9 @@ import type { Log } from '../base/log.ts';
 import type { AccountMirror, FreshState, WorkspaceCopy, WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import type { CloudAccountClient } from '../cloud/account-client.ts';
+import { createMetricsRoutes } from '../crm/metrics.ts';
+import { createPurchaseRoutes } from '../crm/purchases.ts';
+import { createRevenueRoutes } from '../crm/revenue-routes.ts';
 import type { Store } from '../store/database.ts';
 import { healthRoute } from './health.ts';
 
@@ -54,6 +57,7 @@ export function createHandlers(core: Core) {
   const checkNewPassword = createNewPasswordCheck(core.compromisedPassword);
   return {
     health: healthRoute({ db: core.db, cloudDatabaseConfigured: Boolean(core.settings.cloudDatabaseUrl) }),
+    revenue: createRevenueRoutes(core),
     dashboard: createDashboardRoutes(core),
     revenueGoals: createRevenueGoalRoutes(core),
     yesterdayReport: createYesterdayReportRoute(core),
@@ -63,6 +67,8 @@ export function createHandlers(core: Core) {
     agencies: createAgencyRoutes(core),
     team: createTeamRoutes(core),
     invitations: createInvitationRoutes({ ...core, email, checkNewPassword }),
+    metrics: createMetricsRoutes(core),
+    purchases: createPurchaseRoutes(core),
     telemetry: createTelemetryRoute(core),
     support: createSupportRoutes(core),
   };
