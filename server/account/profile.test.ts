@@ -1,0 +1,92 @@
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
+import { type Member, type TestService, startTestService } from '../testing/test-service.ts';
+
+let outside: CloudStandIn;
+let service: TestService;
+let owner: Member;
+
+beforeAll(async () => {
+  outside = await startCloudStandIn();
+  service = await startTestService({ env: outside.env, http: fetch });
+  for (const route of ['PATCH /profile', 'PATCH /language']) outside.always(route, { body: {} });
+});
+afterAll(async () => {
+  await service.stop();
+  await outside.stop();
+});
+beforeEach(() => void (owner = service.owner()));
+
+const slugOf = (agencyId: number) =>
+  service.db.value<string>('SELECT slug FROM agencies WHERE id = ?', [agencyId]);
+const update = (member: Member, more: object = {}) =>
+  member.patch('/api/auth/profile', {
+    displayName: ' Ada ',
+    email: member.email.toUpperCase(),
+    agencyName: 'Northern Lights',
+    ...more,
+  });
+
+it('changes the cloud account first, then the name here', async () => {
+  outside.next('PATCH /profile', { status: 409, body: { error: 'Taken elsewhere' } });
+  expect(await update(owner)).toMatchObject({ status: 409, body: { error: 'Taken elsewhere' } });
+  outside.next('PATCH /profile', { drop: 'before' });
+  expect((await update(owner)).status).toBe(503);
+  expect(service.db.value('SELECT display_name FROM users WHERE id = ?', [owner.userId])).toBe('owner');
+
+  expect(await update(owner)).toMatchObject({
+    status: 200,
+    body: {
+      authenticated: true,
+      user: { displayName: 'Ada', email: owner.email },
+      agency: { role: 'owner' },
+    },
+  });
+  expect(outside.callsTo('PATCH /profile').at(-1)).toMatchObject({
+    token: owner.token,
+    body: { displayName: 'Ada', email: owner.email, agencyName: 'Northern Lights' },
+  });
+});
+
+it('renames the agency for its owner alone, and keeps its slug while the name stays', async () => {
+  const before = slugOf(owner.agencyId);
+  const manager = service.member(owner.agencyId);
+  await update(owner);
+  await update(manager, { agencyName: 'Mine now' });
+  expect(slugOf(owner.agencyId)).toBe(before);
+
+  const answers = [
+    await update(owner, { agencyName: 'Polar Night' }),
+    await update(service.owner(), { agencyName: 'Polar Night' }),
+  ];
+  expect(answers.map(({ body }) => body.agency.slug)).toEqual(['polar-night', 'polar-night-2']);
+});
+
+it('refuses incomplete forms and another address', async () => {
+  const cases: [object, number, string][] = [
+    [{ displayName: ' ' }, 400, 'Your name is required'],
+    [{ email: 'ada' }, 400, 'A valid email is required'],
+    [{ agencyName: '' }, 400, 'Agency name is required'],
+    [
+      { email: 'new@example.com' },
+      409,
+      'Email changes require a verified account-recovery request. Contact Dovra support.',
+    ],
+  ];
+  for (const [change, status, error] of cases) {
+    expect(await update(owner, change)).toMatchObject({ status, body: { error } });
+  }
+});
+
+it('speaks Swedish when asked to, else English', async () => {
+  for (const [preferredLanguage, stored] of [
+    ['SV', 'sv'],
+    ['de', 'en'],
+  ]) {
+    const { body } = await owner.patch('/api/auth/language', { preferredLanguage });
+    expect(body.user.preferredLanguage).toBe(stored);
+  }
+  outside.next('PATCH /language', { status: 500, body: {} });
+  expect((await owner.patch('/api/auth/language', { preferredLanguage: 'sv' })).status).toBe(500);
+  expect(service.db.value('SELECT preferred_language FROM users WHERE id = ?', [owner.userId])).toBe('en');
+});
