@@ -25,6 +25,9 @@ import type { CloudAccountClient } from '../cloud/account-client.ts';
 import { createMetricsRoutes } from '../crm/metrics.ts';
 import { createPurchaseRoutes } from '../crm/purchases.ts';
 import { createRevenueRoutes } from '../crm/revenue-routes.ts';
+import { createScriptUseRoute } from '../crm/script-use.ts';
+import { createScriptRoutes } from '../crm/scripts.ts';
+import { createVaultRoutes } from '../crm/vault.ts';
 import type { Store } from '../store/database.ts';
 import { healthRoute } from './health.ts';
 
@@ -68,6 +71,8 @@ export function createHandlers(core: Core) {
     team: createTeamRoutes(core),
     invitations: createInvitationRoutes({ ...core, email, checkNewPassword }),
     metrics: createMetricsRoutes(core),
+    scripts: { ...createScriptRoutes(core), use: createScriptUseRoute(core) },
+    vault: createVaultRoutes(core),
     purchases: createPurchaseRoutes(core),
     telemetry: createTelemetryRoute(core),
     support: createSupportRoutes(core),

@@ -60,7 +60,8 @@ function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: stri
   const inserted = !repeated && !joined;
   const stored = repeated ?? joined ?? insertEvent(db, event);
 
-  const mediaSaleInserted = fan !== null && isMedia && insertMediaSale(db, event, stored, stored.fan_id ?? fan.id);
+  const mediaSaleInserted =
+    fan !== null && isMedia && insertMediaSale(db, event, stored, stored.fan_id ?? fan.id);
   // A verified purchase names its medium, which may settle what the live report left open.
   const mayAttribute = inserted || (joined && isVerified(event.sourceHash) && !hasOffer(db, joined.id));
   const ppvAttribution =

@@ -4,6 +4,7 @@ import { type JsonObject, isRecord, safeJson, safeJsonArray, toText } from '../b
 import { LIVE_SOURCE_HASH } from '../store/crm-tables.ts';
 import type { Reader, Writer } from '../store/database.ts';
 import type { EventRow, FanRow } from '../store/rows.ts';
+import { handleKey } from './fan-identity.ts';
 import { normalizeRevenueType } from './revenue-values.ts';
 
 /**
@@ -105,7 +106,7 @@ function findTwin(db: Reader, purchase: Purchase): Candidate | undefined {
 
 /** A live purchase may know the buyer by handle alone, and then it stands on a fan of its own. */
 function fansOf(db: Reader, { creatorId, platform, fan, sourceHash }: Purchase): number[] {
-  const handle = fan.handle?.replace(/^@/, '').trim().toLowerCase();
+  const handle = handleKey(fan.handle);
   const namesake =
     isVerified(sourceHash) && handle
       ? db.value<number>(

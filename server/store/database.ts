@@ -48,6 +48,11 @@ export function openDatabase(path: string, options: { readonly?: boolean } = {})
     connection.pragma('synchronous = FULL');
   }
   connection.pragma('foreign_keys = ON');
+  // Without it INSERT OR REPLACE deletes rows past the triggers that keep the derived tables.
+  connection.pragma('recursive_triggers = ON');
+
+  // The database's own LOWER leaves every letter beyond A to Z as it is.
+  connection.function('fold', { deterministic: true }, (text) => String(text ?? '').toLowerCase());
 
   const statements = new Map<string, Database.Statement>();
   const waitForDisk = connection.prepare('PRAGMA synchronous = FULL');

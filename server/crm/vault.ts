@@ -1,0 +1,88 @@
+import type { Request, RequestHandler } from 'express';
+import { isOwner, signedIn } from '../auth/context.ts';
+import type { AccessScope } from '../auth/scope.ts';
+import type { Clock } from '../base/clock.ts';
+import { refuse } from '../base/errors.ts';
+import { listPage, pageCursor, queryText } from '../base/list-page.ts';
+import type { FreshState, WorkspaceSync } from '../base/ports.ts';
+import { type JsonObject, isRecord } from '../base/values.ts';
+import type { Writer } from '../store/database.ts';
+import type { VaultItemRow } from '../store/rows.ts';
+import { resolveCreator } from './creators.ts';
+import { creatorWhere, scopeParams } from './fan-reads.ts';
+import { normalizeVaultAlbums } from './vault-albums.ts';
+import { addVaultItem, storeVaultItems } from './vault-sync.ts';
+
+/** The service's copy of the creators' Fansly vaults. */
+export function createVaultRoutes(deps: {
+  db: Writer;
+  clock: Clock;
+  scope: AccessScope;
+  freshState: FreshState;
+  workspaceSync: WorkspaceSync;
+}) {
+  const { db, scope, freshState } = deps;
+
+  /** One page of media, newest first, with the albums of the whole scope. */
+  const list: RequestHandler = (request, response) => {
+    const visible = scope.scopedCreatorId(request, queryText(request.query.creatorId));
+    if (visible === null) refuse(403, 'No creator is assigned to this account');
+    const params = scopeParams(visible, signedIn(request).agency.id);
+    const { limit, offset } = listPage(request, { defaultLimit: 100 });
+    const rows = db.all<VaultItemRow>(
+      `SELECT * FROM vault_items WHERE ${creatorWhere(visible)}
+       ORDER BY created_at DESC, id DESC LIMIT @limit OFFSET @offset`,
+      { ...params, limit: limit + 1, offset },
+    );
+    const albums = db.all<JsonObject & { count: number }>(
+      `SELECT COALESCE(NULLIF(album_id, ''), category) AS id, COALESCE(NULLIF(category, ''), 'Unsorted') AS name,
+         COUNT(*) AS count, MAX(local_path) AS coverUrl
+       FROM vault_items WHERE ${creatorWhere(visible)} GROUP BY 1, 2`,
+      params,
+    );
+    const total = albums.reduce((sum, { count }) => sum + count, 0);
+    const items = rows.slice(0, limit);
+    const end = offset + items.length;
+    const hasMore = rows.length > limit || end < total;
+    response.json({
+      items,
+      albums: normalizeVaultAlbums([{ id: 'All', name: 'All', count: total }, ...albums], items),
+      pagination: { total, pageSize: items.length, hasMore, nextCursor: hasMore ? pageCursor(end) : null },
+    });
+  };
+
+  /** Takes in a whole vault as it was read in the creator's Fansly page. */
+  const sync: RequestHandler = (request, response) => {
+    const { body, agencyId, creatorId } = readTarget(request);
+    storeVaultItems(db, creatorId, records(body.items));
+    const items = db.all<VaultItemRow>(
+      'SELECT * FROM vault_items WHERE creator_id = ? ORDER BY created_at DESC, id DESC',
+      [creatorId],
+    );
+    freshState.emitState({ agencyId, creatorId });
+    deps.workspaceSync.queueAgencyCloudSync(agencyId);
+    response.json({ ok: true, items, albums: normalizeVaultAlbums(records(body.albums), items) });
+  };
+
+  const add: RequestHandler = (request, response) => {
+    const { body, agencyId, creatorId } = readTarget(request);
+    const id = addVaultItem(db, creatorId, body);
+    freshState.emitState({ agencyId, creatorId });
+    response.json(db.get('SELECT * FROM vault_items WHERE id = ?', [id]));
+  };
+
+  function readTarget(request: Request) {
+    const auth = signedIn(request);
+    const body = isRecord(request.body) ? request.body : {};
+    if (body.creator && !isOwner(auth)) {
+      refuse(403, 'Workspace owner access is required to create a creator');
+    }
+    const { id: creatorId } = resolveCreator(db, body, auth.agency.id, deps.clock.now());
+    if (!scope.canAccessCreator(auth, creatorId)) refuse(404, 'Creator not found');
+    return { body, agencyId: auth.agency.id, creatorId };
+  }
+
+  return { list, sync, add } satisfies Record<string, RequestHandler>;
+}
+
+const records = (value: unknown): JsonObject[] => (Array.isArray(value) ? value.filter(isRecord) : []);
