@@ -1,0 +1,98 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
+import { PlatformError } from './platform/platform.ts';
+import { createTestApp } from './testing/test-app.ts';
+
+afterEach(() => void vi.restoreAllMocks());
+
+test('the first start opens the window; closing it ends the app', async () => {
+  const { open, platform, ended } = createTestApp();
+  const window = await open();
+  expect(window.options.url).toBe('http://127.0.0.1:3000');
+  expect(platform.desktop.schemes).toEqual(['dovra']);
+  await window.page.asks('window:close');
+  await vi.waitFor(() => expect(ended.count).toBe(1));
+  expect(platform.closed).toBe(true);
+});
+
+test('a second start, with a link or without, only brings the window forward', async () => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  const { open, platform } = createTestApp();
+  const window = await open();
+  await window.minimize();
+  platform.emit('second-start', { args: ['dovra://invite/secret'] });
+  expect(window).toMatchObject({ focusCount: 1, state: { minimized: false } });
+  expect(platform.windows).toHaveLength(1);
+
+  const second = createTestApp();
+  second.platform.firstInstance = false;
+  await second.app.start([]);
+  expect([second.platform.started, second.platform.windows.length, second.ended.count]).toEqual([
+    false,
+    0,
+    1,
+  ]);
+});
+
+test('on macOS a closed window only goes out of sight, until the app ends', async () => {
+  const { app, open, platform, ended } = createTestApp({ system: 'darwin' });
+  const window = await open();
+  await window.close();
+  expect(window).toMatchObject({ open: true, state: { visible: false } });
+  platform.emit('second-start', { args: [] });
+  expect(window.state.visible).toBe(true);
+  await Promise.all([app.quit(), app.quit()]);
+  expect(ended.count).toBe(1);
+  expect(window.options.mayClose()).toBe(true);
+});
+
+test.each([
+  {
+    failure: new Error('EACCES: permission\r\ndenied'),
+    code: 'EACCES',
+    line: 'EACCES: EACCES: permission denied',
+  },
+  { failure: new Error('No  colon!'), code: 'No__colon_', line: 'No__colon_: No  colon!' },
+  { failure: new Error(''), code: 'startup_failed', line: 'startup_failed: ' },
+  {
+    failure: new PlatformError('BROWSER_MISSING', 'Install Chromium'),
+    code: 'BROWSER_MISSING',
+    line: 'BROWSER_MISSING: Install Chromium',
+  },
+])('a failed start shows the code $code', async ({ failure, code, line }) => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const { app, platform, userData, ended } = createTestApp();
+  platform.start = () => Promise.reject(failure);
+  await app.start([]);
+  const [box] = platform.desktop.boxes;
+  expect(box?.detail).toMatch(new RegExp(`\n\nError code: ${code}$`));
+  expect(box?.message).toBe(
+    code === 'BROWSER_MISSING' ? 'Install Chromium' : 'Dovra could not start its secure local service.',
+  );
+  expect(readFileSync(join(userData, 'logs/sync.log'), 'utf8')).toMatch(`[startup-failed] ${line}\n`);
+  expect(ended.count).toBe(1);
+});
+
+test.each([
+  { button: 'Restart Dovra', relaunched: true, folders: 0 },
+  { button: 'Open diagnostics folder', relaunched: false, folders: 1 },
+  { button: 'Quit', relaunched: false, folders: 0 },
+])('after a failed start: $button', async ({ button, relaunched, folders }) => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const { app, platform, ended } = createTestApp();
+  platform.start = () => Promise.reject(new Error('no'));
+  platform.desktop.onMessageBox = ({ buttons }) => buttons.indexOf(button);
+  await app.start([]);
+  expect(platform).toMatchObject({ relaunched, closed: true });
+  expect(platform.desktop.folders).toHaveLength(folders);
+  expect(ended.count).toBe(1);
+});
+
+test('without a display the app says where its page is', async () => {
+  const print = vi.spyOn(console, 'log').mockReturnValue();
+  const { open, platform } = createTestApp();
+  platform.hasDisplay = false;
+  await open();
+  expect(print.mock.calls.flat().join()).toMatch(/no display.*http:\/\/127\.0\.0\.1:3000/);
+});

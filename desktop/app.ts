@@ -1,0 +1,171 @@
+/**
+ * The desktop app, from its start to its end. Everything it consists of is put together here; what each part does
+ * stands in its own module.
+ */
+import type { Clock } from '../shared/clock.ts';
+import type { FanslySite } from '../shared/fansly.ts';
+import type { Configuration } from './configuration.ts';
+import type { Platform } from './platform/platform.ts';
+import { createRuntimeLog } from './runtime/log.ts';
+import { prepareRuntimePaths } from './runtime/paths.ts';
+import { createServiceClient } from './service/client.ts';
+import { isPortListening, killProcessOnPort } from './service/port.ts';
+import { launchService } from './service/process.ts';
+import { createServiceSupervisor } from './service/supervisor.ts';
+import { createCacheMaintenance } from './sessions/cache-maintenance.ts';
+import { createFanslySessionCopy } from './sessions/copy.ts';
+import { createSessionKeeper } from './sessions/keeper.ts';
+import { createIsFanslyUrl } from './sessions/names.ts';
+import { restorePendingFanslySessionMigrations } from './sessions/pending-migrations.ts';
+import { answerPartitionRequests } from './sessions/requests.ts';
+import { reportStartupFailure } from './startup-failure.ts';
+import { createWindowChannels } from './window/channels.ts';
+import { createMainWindow, type FanslyPageScript } from './window/main-window.ts';
+import { answerWindowRequests } from './window/requests.ts';
+import { createSenderChecks } from './window/senders.ts';
+import { takeStartupPictures } from './window/startup-picture.ts';
+
+export interface DesktopAppOptions {
+  platform: Platform;
+  configuration: Configuration;
+  env: NodeJS.ProcessEnv;
+  clock: Clock;
+  http: typeof fetch;
+  system: NodeJS.Platform;
+  home: string;
+  folders: { userData: string; logs: string };
+  appVersion: string;
+  packaged: boolean;
+  /** The folder of the app, and the service's script. */
+  appRoot: string;
+  serviceScript: string;
+  site: FanslySite;
+  fanslyPageScript: FanslyPageScript | null;
+  /** Called once, when the app has ended everything it started. */
+  onEnded: () => void;
+}
+
+export interface DesktopApp {
+  /** Starts the app, or brings the one forward that runs already. Done when the window is open. */
+  start(args: readonly string[]): Promise<void>;
+  /** Ends the app in order: sign-ins are on disk and the service has saved the last change. */
+  quit(): Promise<void>;
+}
+
+export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
+  const { platform, configuration, env, clock, http, system, folders, packaged, site, onEnded } = options;
+  const { desktop } = platform;
+  const userDataPath = folders.userData;
+  let ending: Promise<void> | null = null;
+
+  const log = createRuntimeLog({ folder: folders.logs, clock, secrets: [configuration.internalApiToken] });
+  const isFanslyUrl = createIsFanslyUrl(site);
+  const preparePaths = () => prepareRuntimePaths({ env, packaged, userDataPath, home: options.home, clock });
+  const supervisor = createServiceSupervisor({
+    configuration,
+    env,
+    clock,
+    http,
+    prepareRuntimePaths: preparePaths,
+    launch: (environment) => launchService(options.serviceScript, options.appRoot, environment),
+    port: { isPortListening, killProcessOnPort },
+  });
+
+  const sessions = createSessionKeeper({ platform, userDataPath, site, isFanslyUrl, clock, log });
+  const cacheMaintenance = createCacheMaintenance({
+    platform,
+    userDataPath,
+    isFanslyUrl,
+    sessions,
+    clock,
+    log,
+  });
+  const copyFanslySession = createFanslySessionCopy(platform, site);
+
+  const mainWindow = createMainWindow({
+    platform,
+    system,
+    configuration,
+    isFanslyUrl,
+    fanslyPageScript: options.fanslyPageScript,
+    sessions,
+    isQuitting: () => ending !== null,
+  });
+  const senders = createSenderChecks({
+    windowPage: () => mainWindow.page,
+    appOrigin: configuration.appOrigin,
+    isFanslyUrl,
+  });
+  const channels = createWindowChannels({ messages: platform.messages, senders, log });
+  answerWindowRequests(channels, { mainWindow, system, userDataPath, appVersion: options.appVersion });
+  answerPartitionRequests(channels, {
+    platform,
+    site,
+    service: createServiceClient(configuration, http),
+    copyFanslySession,
+    log,
+  });
+
+  async function start(args: readonly string[]) {
+    if (!(await platform.claimSingleInstance(args))) {
+      console.log('Dovra is running already; its window comes to the front.');
+      return quit();
+    }
+    // A link of the app's own scheme starts it a second time too. It only brings the window forward.
+    platform.on('second-start', () => void mainWindow.focusDesktopApp());
+    platform.on('lost', ({ reason }) => {
+      log('window', `The browser has ended: ${reason}`);
+      void quit();
+    });
+    try {
+      await startDesktopApp();
+    } catch (error) {
+      if (!ending) await handleStartupFailure(error);
+    }
+  }
+
+  async function startDesktopApp() {
+    await platform.start();
+    await desktop.registerLinkScheme('dovra').catch((error: Error) => {
+      log('window', `Links can't open the app: ${error.message}`);
+    });
+    const { databasePath } = preparePaths();
+    await supervisor.startLocalServiceWithRetry();
+    await restorePendingFanslySessionMigrations(databasePath, copyFanslySession);
+    await sessions.checkpointAllFanslySessions('startup');
+
+    const window = await mainWindow.createWindow();
+    window.on('closed', () => void quit());
+    const picturePath = env.DOVRA_CAPTURE_STARTUP?.trim();
+    if (picturePath) takeStartupPictures(window, picturePath, clock, log);
+    if (!platform.hasDisplay) {
+      console.log(`There is no display, so Dovra runs without one. Its page: ${configuration.appUrl}`);
+    }
+
+    cacheMaintenance.scheduleFanslyCacheMaintenance();
+    sessions.scheduleFanslySessionCheckpoints();
+    platform.on('suspend', () => void sessions.checkpointAllFanslySessions('system-suspend'));
+    platform.on('screen-lock', () => void sessions.checkpointAllFanslySessions('screen-lock'));
+  }
+
+  async function handleStartupFailure(failure: unknown) {
+    const choice = await reportStartupFailure(failure, desktop, log);
+    if (choice === 'diagnostics') desktop.openFolder(userDataPath);
+    if (choice === 'restart') platform.relaunch();
+    await quit();
+  }
+
+  function quit(): Promise<void> {
+    ending ??= shutdownDesktopApp().finally(onEnded);
+    return ending;
+  }
+
+  async function shutdownDesktopApp() {
+    cacheMaintenance.stop();
+    sessions.stop();
+    // The service saves the last change while the browser puts the newest sign-ins on disk.
+    await Promise.all([supervisor.stop(), platform.close()]);
+  }
+
+  return { start, quit };
+}

@@ -1,0 +1,30 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import {
+  DEFAULT_FEATURE_PREFERENCES,
+  readFeaturePreferences,
+  writeFeaturePreferences,
+} from './feature-preferences.ts';
+import { temporaryFolder } from './testing/test-app.ts';
+
+test.each(['', '{"fanEarn', '[true]', '7', 'null', '{"chatEmojiButton":"false"}'])(
+  'a file holding %j reads as the defaults',
+  (text) => {
+    const folder = temporaryFolder();
+    writeFileSync(join(folder, 'feature-preferences.json'), text);
+    expect(readFeaturePreferences(folder)).toEqual(DEFAULT_FEATURE_PREFERENCES);
+  },
+);
+
+test('a patch changes its own switches, and only to booleans', () => {
+  const folder = join(temporaryFolder(), 'new');
+  writeFeaturePreferences(folder, { dailyBriefAutoOpen: false, diagnosticsTelemetry: true });
+  const stored = writeFeaturePreferences(folder, { diagnosticsTelemetry: 'yes', unknown: true });
+  expect(stored).toEqual({ ...DEFAULT_FEATURE_PREFERENCES, dailyBriefAutoOpen: false });
+  expect(readFeaturePreferences(folder)).toEqual(stored);
+  expect(readdirSync(folder)).toEqual(['feature-preferences.json']);
+  expect(readFileSync(join(folder, 'feature-preferences.json'), 'utf8')).toMatch(
+    /^\{\n {2}"fanEarningsPanel": true,/,
+  );
+});

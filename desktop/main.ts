@@ -1,0 +1,37 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { systemClock } from '../shared/clock.ts';
+import { fanslySite } from '../shared/fansly.ts';
+import { createDesktopApp } from './app.ts';
+import { readConfiguration } from './configuration.ts';
+import { createChromiumPlatform } from './platform/chromium/platform.ts';
+import { appFolders } from './platform/folders.ts';
+
+const appName = 'Dovra';
+// This file runs from `build/desktop`.
+const appRoot = join(import.meta.dirname, '../..');
+const { version } = JSON.parse(readFileSync(join(appRoot, 'package.json'), 'utf8')) as { version: string };
+
+const configuration = readConfiguration(process.env);
+const folders = appFolders(appName);
+const app = createDesktopApp({
+  platform: createChromiumPlatform({ appName, userDataPath: folders.userData }),
+  configuration,
+  env: process.env,
+  clock: systemClock,
+  http: fetch,
+  system: process.platform,
+  home: homedir(),
+  folders,
+  appVersion: version,
+  packaged: !existsSync(join(appRoot, 'desktop/main.ts')),
+  appRoot,
+  serviceScript: join(appRoot, 'build/server/main.js'),
+  site: fanslySite,
+  fanslyPageScript: null,
+  onEnded: () => process.exit(),
+});
+
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void app.quit());
+await app.start(process.argv.slice(2));

@@ -1,0 +1,40 @@
+import { appendFileSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Clock } from '../../shared/clock.ts';
+import { createRedactor } from '../../shared/redact.ts';
+
+/** Above this size the file makes room for a new one, and one older file is kept. */
+const maxBytes = 2 * 1024 * 1024;
+
+/** Writes one line to the runtime log. It never fails: no log is worth a creator's session. */
+export type WriteRuntimeLog = (scope: string, message?: unknown) => void;
+
+interface RuntimeLogOptions {
+  folder: string;
+  clock: Clock;
+  secrets: readonly string[];
+  print?: (line: string) => void;
+}
+
+/** The shell's one way out for diagnostics: `sync.log` in the logs folder, and the console. */
+export function createRuntimeLog({ folder, clock, secrets, print }: RuntimeLogOptions): WriteRuntimeLog {
+  const file = join(folder, 'sync.log');
+  const previous = `${file}.previous`;
+  const redact = createRedactor(secrets);
+  const echo = print ?? ((line) => process.env.NODE_ENV !== 'test' && console.log(line));
+
+  return (scope, message) => {
+    const line = redact(`${clock.now()} [${scope}] ${message ? String(message) : ''}\n`);
+    try {
+      mkdirSync(folder, { recursive: true });
+      if ((statSync(file, { throwIfNoEntry: false })?.size ?? 0) > maxBytes) {
+        rmSync(previous, { force: true });
+        renameSync(file, previous);
+      }
+      appendFileSync(file, line, { mode: 0o600 });
+    } catch {
+      // A line is missing then.
+    }
+    echo(line.trim());
+  };
+}

@@ -1,0 +1,44 @@
+import type { Clock, Timer } from '../../shared/clock.ts';
+import { enforceFanslyCacheBudget } from '../fansly-storage.ts';
+import type { Platform } from '../platform/platform.ts';
+import type { WriteRuntimeLog } from '../runtime/log.ts';
+import type { SessionKeeper } from './keeper.ts';
+import type { IsFanslyUrl } from './names.ts';
+
+const delay = 30_000;
+
+interface MaintenanceOptions {
+  platform: Pick<Platform, 'partition' | 'pages'>;
+  userDataPath: string;
+  isFanslyUrl: IsFanslyUrl;
+  sessions: Pick<SessionKeeper, 'checkpointAllFanslySessions'>;
+  clock: Clock;
+  log: WriteRuntimeLog;
+}
+
+/** Once in a run, when the start is over, the Fansly caches are brought back to their limits. */
+export function createCacheMaintenance(options: MaintenanceOptions) {
+  const { platform, userDataPath, isFanslyUrl, sessions, clock, log } = options;
+  let pending: Timer | undefined;
+
+  async function maintain() {
+    await sessions.checkpointAllFanslySessions('before-cache-maintenance');
+    await enforceFanslyCacheBudget({
+      userDataPath,
+      sessionFromPartition: (name) => platform.partition(name),
+      shouldSkipPartition: (name) =>
+        platform.pages().some(({ partition, url }) => partition?.name === name && isFanslyUrl(url)),
+      log: (message) => log('storage', message),
+    });
+  }
+
+  return {
+    scheduleFanslyCacheMaintenance() {
+      pending?.cancel();
+      pending = clock.after(delay, () => {
+        maintain().catch((error: Error) => log('storage', `Cache maintenance failed: ${error.message}`));
+      });
+    },
+    stop: () => pending?.cancel(),
+  };
+}

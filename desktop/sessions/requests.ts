@@ -1,0 +1,85 @@
+/**
+ * What the window may do with Fansly partitions:
+ *   fansly:clear-partition     empties one, its sign-in included
+ *   fansly:partition-session   tells whether one is signed in
+ *   fansly:migrate-partition   carries a new sign-in to its creator's partition
+ */
+import { z } from 'zod';
+import type { PartitionSession, SessionMigration } from '../../shared/desktop-bridge.ts';
+import type { FanslySite } from '../../shared/fansly.ts';
+import { clearFanslyPartitionStorage } from '../fansly-storage.ts';
+import type { Platform } from '../platform/platform.ts';
+import type { WriteRuntimeLog } from '../runtime/log.ts';
+import type { ServiceClient } from '../service/client.ts';
+import type { WindowChannels } from '../window/channels.ts';
+import { getFanslyCookies, isFanslyAuthCookie, type CopyFanslySession } from './copy.ts';
+import { isFanslyPartition } from './names.ts';
+
+interface RequestOptions {
+  platform: Pick<Platform, 'partition'>;
+  site: FanslySite;
+  service: ServiceClient;
+  copyFanslySession: CopyFanslySession;
+  log: WriteRuntimeLog;
+}
+
+const name = z.string().trim();
+const migration = z.object({ from: name, to: name, creatorId: z.number().nullable() });
+
+export function answerPartitionRequests(channels: WindowChannels, options: RequestOptions): void {
+  const { platform, site, service, copyFanslySession, log } = options;
+
+  channels.answer('fansly:clear-partition', name, async (partition) => {
+    await clearFanslyPartitionStorage(openFansly(partition), { preserveSignIn: false });
+    return { ok: true };
+  });
+  channels.answer('fansly:partition-session', name, inspect);
+  channels.answer('fansly:migrate-partition', migration, migrate);
+
+  function openFansly(partition: string) {
+    if (!isFanslyPartition(partition)) throw new Error('Invalid Fansly partition');
+    return platform.partition(partition);
+  }
+
+  async function inspect(partition: string): Promise<PartitionSession> {
+    const cookies = await getFanslyCookies(openFansly(partition), site);
+    // The same cookie for another path counts once.
+    const distinct = [
+      ...new Map(cookies.map((cookie) => [`${cookie.name}\n${cookie.domain}`, cookie])).values(),
+    ];
+    const signedIn = distinct.filter(isFanslyAuthCookie);
+    return {
+      ok: true,
+      cookieCount: distinct.length,
+      hasAuthSession: signedIn.length > 0,
+      authCookieNames: signedIn.map((cookie) => cookie.name),
+    };
+  }
+
+  async function migrate({ from, to, creatorId }: z.infer<typeof migration>): Promise<SessionMigration> {
+    if (!isFanslyPartition(from) || !isFanslyPartition(to)) {
+      throw new Error('Invalid Fansly partition migration');
+    }
+    if (!Number.isSafeInteger(creatorId) || Number(creatorId) <= 0 || !to.endsWith(`-creator-${creatorId}`)) {
+      throw new Error('Creator does not match the destination Fansly partition');
+    }
+    const copy = await copyFanslySession(from, to);
+    if (!copy.ok) throw new Error('Fansly session could not be verified after migration');
+
+    const { ok, status, body } = await service.post(`/api/internal/creators/${creatorId}/connection`, {
+      source: 'desktop-webview',
+    });
+    if (!ok) throw new Error(String(body.error || `Could not verify creator connection (HTTP ${status})`));
+
+    if (from !== to && /-link-[A-Za-z0-9-]+$/.test(from)) await clearLinkSession(from);
+    return { ...copy, connection: body };
+  }
+
+  async function clearLinkSession(partition: string) {
+    try {
+      await clearFanslyPartitionStorage(openFansly(partition), { preserveSignIn: false });
+    } catch (error) {
+      log('storage', `Could not clear migrated link session ${partition}: ${(error as Error).message}`);
+    }
+  }
+}

@@ -1,0 +1,72 @@
+/** The whole shell on a platform without a browser, with a service that answers whatever a test wants. */
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { onTestFinished } from 'vitest';
+import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { fanslySite } from '../../shared/fansly.ts';
+import { createDesktopApp, type DesktopAppOptions } from '../app.ts';
+import { readConfiguration } from '../configuration.ts';
+import { createFakePlatform } from '../platform/testing/fake-platform.ts';
+
+/** A folder of this test's own, gone when the test is over. */
+export function temporaryFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'dovra-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+export const healthy = () => Response.json({ ok: true, service: 'dovra-crm', databaseReady: true });
+
+interface TestAppOptions extends Partial<Pick<DesktopAppOptions, 'system' | 'fanslyPageScript'>> {
+  env?: NodeJS.ProcessEnv;
+  /** Answers what the shell asks of the service, health checks aside. */
+  service?: (url: URL, request: RequestInit) => Response | Promise<Response>;
+}
+
+export function createTestApp({ env, service, ...options }: TestAppOptions = {}) {
+  const userData = temporaryFolder();
+  const platform = createFakePlatform();
+  const clock = fakeClock();
+  const ended = { count: 0 };
+  const app = createDesktopApp({
+    platform,
+    configuration: readConfiguration({}),
+    env: { CRM_SKIP_SERVER: '1', ...env },
+    clock,
+    http: async (input, init = {}) => {
+      const url = new URL(String(input));
+      if (url.pathname === '/api/health') return healthy();
+      return service?.(url, init) ?? new Response(null, { status: 404 });
+    },
+    system: 'linux',
+    home: userData,
+    folders: { userData, logs: join(userData, 'logs') },
+    appVersion: '1.2.3',
+    packaged: false,
+    appRoot: userData,
+    serviceScript: '',
+    site: fanslySite,
+    fanslyPageScript: null,
+    onEnded: () => (ended.count += 1),
+    ...options,
+  });
+  return {
+    app,
+    platform,
+    clock,
+    userData,
+    ended,
+    /** A session that an earlier run has left on disk. */
+    leavePartition(folder: string) {
+      mkdirSync(join(userData, 'Partitions', folder), { recursive: true });
+      return platform.partition(`persist:${folder}`);
+    },
+    async open() {
+      await app.start([]);
+      const [window] = platform.windows;
+      if (!window) throw new Error('The window did not open');
+      return window;
+    },
+  };
+}

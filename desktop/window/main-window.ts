@@ -1,0 +1,125 @@
+/** The one window of the app: it shows the app page, and in it an embedded Fansly page for each creator. */
+import type { WindowState } from '../../shared/desktop-bridge.ts';
+import type { WindowPushes } from '../../shared/desktop-channels.ts';
+import type { Configuration } from '../configuration.ts';
+import type { AppWindow, Page, PageScript, PageSettings, Platform } from '../platform/platform.ts';
+import type { SessionKeeper } from '../sessions/keeper.ts';
+import type { IsFanslyUrl } from '../sessions/names.ts';
+import type { WindowBridgeData } from '../window-bridge.ts';
+import windowBridge from '../window-bridge.ts?script';
+import { professionalWindowedBounds } from './bounds.ts';
+import { guardAppPage, guardFanslyPage } from './guards.ts';
+
+export interface MainWindow {
+  /** The window's page while it is open. */
+  readonly page: Page | null;
+  readonly current: AppWindow | null;
+  /** Opens the window on the app page. */
+  createWindow(): Promise<AppWindow>;
+  /** Brings the window forward, if there is one. */
+  focusDesktopApp(): Promise<void>;
+  getMainWindowState(): WindowState;
+  /** Tells the page something; dropped while there is no window. */
+  push<Channel extends keyof WindowPushes>(channel: Channel, payload: WindowPushes[Channel]): void;
+}
+
+/** The script that the shell runs in each Fansly page, and the address at which it can be told apart. */
+export interface FanslyPageScript extends PageScript {
+  address: string;
+}
+
+interface MainWindowOptions {
+  platform: Pick<Platform, 'openWindow'>;
+  system: NodeJS.Platform;
+  configuration: Configuration;
+  isFanslyUrl: IsFanslyUrl;
+  fanslyPageScript: FanslyPageScript | null;
+  sessions: Pick<SessionKeeper, 'protectFanslySession' | 'sendApiHeaders'>;
+  /** On macOS a closed window only goes out of sight, until the app itself ends. */
+  isQuitting: () => boolean;
+}
+
+export function createMainWindow(options: MainWindowOptions): MainWindow {
+  const { platform, system, configuration, isFanslyUrl, fanslyPageScript, sessions, isQuitting } = options;
+  const { appUrl, appOrigin } = configuration;
+  const onWindows = system === 'win32';
+  let window: AppWindow | null = null;
+
+  const bridgeData: WindowBridgeData = {
+    platform: system,
+    webviewPreloadPath: fanslyPageScript?.address ?? '',
+  };
+  const fanslyPage: PageSettings = {
+    ...(fanslyPageScript && { script: fanslyPageScript }),
+    guard: guardFanslyPage(isFanslyUrl),
+  };
+
+  function embed({ url, partition }: { url: string; partition: string }): PageSettings | null {
+    return isFanslyUrl(url) && sessions.protectFanslySession(partition) ? fanslyPage : null;
+  }
+
+  async function createWindow() {
+    const opened = await platform.openWindow({
+      title: 'Dovra',
+      url: appUrl,
+      width: 1500,
+      height: 940,
+      minWidth: onWindows ? 960 : 1180,
+      minHeight: onWindows ? 620 : 760,
+      backgroundColor: '#0c0f14',
+      frame: !onWindows,
+      fullscreen: onWindows,
+      script: { source: windowBridge, data: bridgeData },
+      guard: guardAppPage(appOrigin, isFanslyUrl),
+      embed,
+      mayClose: () => system !== 'darwin' || isQuitting(),
+    });
+    window = opened;
+    opened.on('page-embedded', ({ page }) => sessions.sendApiHeaders(page));
+    opened.on('closed', () => {
+      if (window === opened) window = null;
+    });
+    followState(opened);
+    return opened;
+  }
+
+  function followState(opened: AppWindow) {
+    let { fullscreen } = opened.state;
+    opened.on('state-changed', (state) => {
+      const left = fullscreen && !state.fullscreen;
+      ({ fullscreen } = state);
+      void (async () => {
+        if (onWindows && left) await opened.setBounds(professionalWindowedBounds(await opened.workArea()));
+      })()
+        .catch((error: Error) => console.warn(`[dovra] The window kept its size: ${error.message}`))
+        .finally(() => push('window:state', getMainWindowState()));
+    });
+    // Windows has two states, windowed and full screen. A maximised window would be a third one.
+    if (onWindows) opened.on('maximized', () => void opened.setFullscreen(true));
+  }
+
+  function getMainWindowState(): WindowState {
+    return {
+      platform: system,
+      fullscreen: window?.state.fullscreen ?? false,
+      minimized: window?.state.minimized ?? false,
+    };
+  }
+
+  function push<Channel extends keyof WindowPushes>(channel: Channel, payload: WindowPushes[Channel]) {
+    window?.page.send(channel, payload);
+  }
+
+  return {
+    get current() {
+      return window;
+    },
+    get page() {
+      return window?.page ?? null;
+    },
+    createWindow,
+    focusDesktopApp: async () => window?.focus(),
+    getMainWindowState,
+    push,
+  };
+}
