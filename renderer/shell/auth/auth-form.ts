@@ -3,6 +3,7 @@ import type { AuthPayload } from '../../../shared/accounts.ts';
 import { messageOf, textOr, type Service } from '../data/service.ts';
 import type { Texts } from '../texts/texts.tsx';
 import { parseAuthResponse, type AuthAnswer } from './auth-answer.ts';
+import { digitsOnly } from '../ui/code-digits.ts';
 import { validate, type FieldErrors } from './auth-rules.ts';
 
 export type AuthMode = 'register' | 'login' | 'forgot' | 'reset' | 'invite';
@@ -148,9 +149,6 @@ export function createAuthForm({ service, texts, query, onAuthenticated }: Depen
     },
   };
 }
-
-/** What a code field keeps of what is typed or pasted. */
-export const digitsOnly = (text: string) => text.replace(/\D/g, '').slice(0, 6);
 
 function firstMode(query: URLSearchParams): AuthMode {
   if (query.get('invite')) return 'invite';

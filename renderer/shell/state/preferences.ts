@@ -1,19 +1,14 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { DesktopBridge, FeaturePreferences } from '../../../shared/desktop-bridge.ts';
+import {
+  DEFAULT_FEATURE_PREFERENCES,
+  featureKeys,
+  sanitizeFeaturePreferences,
+} from '../../../shared/feature-preferences.ts';
 import type { MemoryStorage } from '../memory-storage.ts';
 import { isLanguage, type Language } from '../texts/texts.tsx';
 
 export type Theme = 'light' | 'dark';
-
-export const defaultFeaturePreferences: Readonly<FeaturePreferences> = Object.freeze({
-  fanEarningsPanel: true,
-  chatScriptsButton: true,
-  chatEmojiButton: true,
-  dailyBriefAutoOpen: true,
-  diagnosticsTelemetry: false,
-});
-
-export const featureKeys = Object.keys(defaultFeaturePreferences) as (keyof FeaturePreferences)[];
 
 export interface PreferencesState {
   language: Language;
@@ -47,7 +42,7 @@ export function createPreferences(memory: MemoryStorage, bridge: DesktopBridge, 
   const state = createStore<PreferencesState>(() => ({
     language: isLanguage(stored) ? stored : 'en',
     theme,
-    features: { ...defaultFeaturePreferences },
+    features: { ...DEFAULT_FEATURE_PREFERENCES },
     featuresLoaded: !bridge.getFeaturePreferences,
     appVersion: '',
   }));
@@ -67,7 +62,7 @@ export function createPreferences(memory: MemoryStorage, bridge: DesktopBridge, 
         () => undefined,
       );
       void bridge.getFeaturePreferences?.().then(
-        (answer) => state.setState({ features: completeFeatures(answer), featuresLoaded: true }),
+        (answer) => state.setState({ features: sanitizeFeaturePreferences(answer), featuresLoaded: true }),
         () => state.setState({ featuresLoaded: true }),
       );
     },
@@ -79,7 +74,8 @@ export function createPreferences(memory: MemoryStorage, bridge: DesktopBridge, 
       state.setState({ features: { ...previous, [key]: value } });
       try {
         const answer = await bridge.setFeaturePreferences?.({ [key]: value });
-        if (answer && typeof answer === 'object') state.setState({ features: completeFeatures(answer) });
+        if (answer && typeof answer === 'object')
+          state.setState({ features: sanitizeFeaturePreferences(answer) });
       } catch (error) {
         state.setState({ features: previous });
         throw error;
@@ -87,14 +83,4 @@ export function createPreferences(memory: MemoryStorage, bridge: DesktopBridge, 
       return state.getState().features;
     },
   };
-}
-
-/** Each switch as answered when that is a boolean, else its default. */
-function completeFeatures(answer: Partial<FeaturePreferences> | null): FeaturePreferences {
-  const features = { ...defaultFeaturePreferences };
-  for (const key of featureKeys) {
-    const value = answer?.[key];
-    if (typeof value === 'boolean') features[key] = value;
-  }
-  return features;
 }

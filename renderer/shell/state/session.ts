@@ -34,7 +34,6 @@ export interface Session {
   /** Takes over a changed user or agency. */
   merge(change: Partial<AuthState>): void;
   logout(): Promise<void>;
-  clearLogoutError(): void;
 }
 
 interface Dependencies {
@@ -99,7 +98,6 @@ export function createSession({ service, clock, page, texts, onLoggedOut }: Depe
     },
     suspend: () => setAuth(signedOut),
     merge: (change) => setAuth({ ...state.getState().auth, ...change }),
-    clearLogoutError: () => state.setState({ logoutError: '' }),
     async logout() {
       if (state.getState().isLoggingOut) return;
       state.setState({ isLoggingOut: true, logoutError: '' });

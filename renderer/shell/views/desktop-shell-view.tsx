@@ -1,3 +1,35 @@
+import { Suspense } from 'react';
+import { useStore } from 'zustand';
+import { useAppWindow, useAuth, useCreators } from '../window-context.tsx';
+import { isOwner, openView } from './access.ts';
+import styles from './desktop-shell-view.module.css';
+import { PurchaseToast } from './purchase-toast.tsx';
+import { Rail } from './rail.tsx';
+import { SessionNotice } from './session-notice.tsx';
+import { ScreenLoading } from '../ui/screen-loading.tsx';
+import { views } from './views.ts';
+import { WelcomeTour } from './welcome-tour.tsx';
+
+/** The signed-in window: the rail, the current view's screen, and what lies over them. */
 export default function DesktopShellView() {
-  return null;
+  const { navigation } = useAppWindow();
+  const { agency } = useAuth();
+  const creators = useCreators();
+  const wanted = useStore(navigation.state, ({ view }) => view);
+  // Until the creators are known it is open which views are; guessing would show a screen and take it away.
+  const current = creators.settled ? openView(wanted, views, isOwner(agency), creators) : undefined;
+  const Screen = current?.Screen;
+  return (
+    <div className={styles.shell}>
+      <Rail current={current} />
+      <main className={styles.work}>
+        <SessionNotice />
+        <Suspense fallback={<ScreenLoading />}>
+          {Screen ? <Screen key={current.id} /> : <ScreenLoading />}
+        </Suspense>
+      </main>
+      <WelcomeTour view={current?.id} firstCreatorRequired={creators.kept.length === 0} />
+      <PurchaseToast />
+    </div>
+  );
 }

@@ -1,0 +1,44 @@
+import { productLinks } from '../../../shared/product.ts';
+import { useTexts } from '../texts/texts.tsx';
+import { BrandLogo } from '../ui/brand.tsx';
+import { usePreferences } from '../window-context.tsx';
+import { Row, Rows, Section } from './section.tsx';
+
+export function AboutSection() {
+  const { t, say } = useTexts();
+  const { appVersion } = usePreferences();
+  return (
+    <Section title={t('aboutSettingsTitle')} text={t('aboutSettingsBody')} aside={<BrandLogo />}>
+      <Rows>
+        <Row
+          label={t('version')}
+          value={appVersion ? `v${appVersion}` : 'Dovra'}
+          text={say(
+            'The update control below shows live when a verified new version is available for this device.',
+            'Uppdateringskontrollen nedan visar live om en verifierad ny version finns för den här enheten.',
+          )}
+        />
+        <Row
+          label={t('supportEmail')}
+          value={<a href={`mailto:${productLinks.support}`}>{productLinks.support}</a>}
+          text={say(
+            'Contact Dovra for help with your account, sync or installation.',
+            'Kontakta Dovra för hjälp med konto, synk eller installation.',
+          )}
+        />
+        <Row
+          label={t('downloads')}
+          value={
+            <a href={productLinks.downloads} target="_blank" rel="noopener noreferrer">
+              {productLinks.downloads.replace('https://', '')}
+            </a>
+          }
+          text={say(
+            'Official, up-to-date releases for Windows and Mac.',
+            'Officiella och uppdaterade versioner för Windows och Mac.',
+          )}
+        />
+      </Rows>
+    </Section>
+  );
+}

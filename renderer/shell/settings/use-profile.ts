@@ -1,0 +1,49 @@
+import { useState } from 'react';
+import type { AuthPayload } from '../../../shared/accounts.ts';
+import { act } from '../data/service.ts';
+import { useAppWindow, useAuth } from '../window-context.tsx';
+import type { Outcome } from './use-outcome.ts';
+
+export interface ProfileForm {
+  agencyName: string;
+  displayName: string;
+  email: string;
+}
+
+/** The form behind the agency's and the account's section. It follows the account whenever that changes. */
+export function useProfile(outcome: Outcome) {
+  const { service, session, texts } = useAppWindow();
+  const { agency, user } = useAuth();
+  const stored = {
+    agencyName: agency?.name ?? '',
+    displayName: user?.displayName ?? '',
+    email: user?.email ?? '',
+  };
+  const key = JSON.stringify(stored);
+  const [edited, setEdited] = useState({ key, form: stored });
+  const [saving, setSaving] = useState(false);
+  const form: ProfileForm = edited.key === key ? edited.form : stored;
+
+  return {
+    form,
+    saving,
+    change: (patch: Partial<ProfileForm>) => setEdited({ key, form: { ...form, ...patch } }),
+    async save() {
+      setSaving(true);
+      await outcome.run('Could not save profile', async () => {
+        const options = { method: 'PATCH', body: form } as const;
+        const answer = await act<AuthPayload>(
+          service,
+          '/api/auth/profile',
+          options,
+          'Could not save profile',
+        );
+        session.merge(answer);
+        return texts().say('Settings saved.', 'Inställningarna sparades.');
+      });
+      setSaving(false);
+    },
+  };
+}
+
+export type Profile = ReturnType<typeof useProfile>;

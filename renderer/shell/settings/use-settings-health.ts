@@ -1,0 +1,52 @@
+import { useEffect, useState } from 'react';
+import type { CloudHealth } from '../../../shared/accounts.ts';
+import type { PurchaseNotificationHealth } from '../../../shared/desktop-bridge.ts';
+import { useAppWindow } from '../window-context.tsx';
+
+const cloudInterval = 30_000;
+const alertInterval = 15_000;
+const unavailable: CloudHealth = { status: 'degraded', code: 'health_unavailable', lastSuccessAt: null };
+
+/** How the cloud sync stands; null until the first answer. */
+export function useCloudHealth(): CloudHealth | null {
+  const { service, environment } = useAppWindow();
+  const [health, setHealth] = useState<CloudHealth | null>(null);
+  useEffect(() => {
+    let gone = false;
+    const poll = async () => {
+      const response = await service.send('/api/cloud-health').catch(() => null);
+      const answer = response?.ok ? await (response.json() as Promise<CloudHealth>).catch(() => null) : null;
+      if (!gone) setHealth(answer ?? unavailable);
+    };
+    void poll();
+    const stop = environment.clock.every(cloudInterval, () => void poll());
+    return () => {
+      gone = true;
+      stop();
+    };
+  }, [service, environment]);
+  return health;
+}
+
+/** How live purchase alerts stand, and their test; null outside the desktop app. */
+export function useAlertHealth() {
+  const { bridge, clock } = useAppWindow().environment;
+  const [health, setHealth] = useState<PurchaseNotificationHealth | null>(null);
+  const read = () =>
+    void bridge.getPurchaseNotificationHealth?.().then(
+      (answer) => answer && setHealth(answer),
+      () => undefined,
+    );
+  useEffect(() => {
+    read();
+    return clock.every(alertInterval, read);
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- `read` only uses what never changes
+  }, [bridge, clock]);
+  return {
+    health,
+    test() {
+      bridge.testPurchaseAlert?.();
+      clock.after(900, read);
+    },
+  };
+}

@@ -1,0 +1,50 @@
+import { IconX } from '@tabler/icons-react';
+import type { ReactNode } from 'react';
+import { createPortal } from 'react-dom';
+import { useTexts } from '../texts/texts.tsx';
+import styles from './modal.module.css';
+import { useModalFocusTrap } from './use-modal-focus-trap.ts';
+
+interface ModalProps {
+  title: string;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+/** A dialog that closes by its button, by Escape and by a press beside it. */
+export function DesktopModal({ title, onClose, children }: ModalProps) {
+  const { say } = useTexts();
+  const dialog = useModalFocusTrap<HTMLElement>(onClose);
+  return createPortal(
+    // Only a press that starts beside the dialog closes it: dragging out of a field doesn't.
+    <div
+      className={styles.veil}
+      onMouseDown={(event) => {
+        if (event.target === event.currentTarget) onClose();
+      }}
+    >
+      <section
+        ref={dialog}
+        className={styles.dialog}
+        role="dialog"
+        aria-modal="true"
+        aria-label={title}
+        tabIndex={-1}
+      >
+        <header>
+          <h2>{title}</h2>
+          <button type="button" aria-label={`${say('Close', 'Stäng')} ${title}`} onClick={onClose}>
+            <IconX size={16} />
+          </button>
+        </header>
+        {children}
+      </section>
+    </div>,
+    document.body,
+  );
+}
+
+/** The buttons at a dialog's end. */
+export function ModalActions({ children }: { children: ReactNode }) {
+  return <footer className={styles.actions}>{children}</footer>;
+}

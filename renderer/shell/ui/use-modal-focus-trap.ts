@@ -1,0 +1,68 @@
+import { useEffect, useRef, type RefObject } from 'react';
+
+const focusable = [
+  'button:not(:disabled)',
+  '[href]',
+  'input:not(:disabled)',
+  'select:not(:disabled)',
+  'textarea:not(:disabled)',
+  '[tabindex]:not([tabindex="-1"])',
+].join();
+
+/** Dialogs lie over each other in the page's order: only the last answers the keyboard. */
+const isInFront = (dialog: HTMLElement) =>
+  [...document.querySelectorAll('[aria-modal="true"]')].at(-1) === dialog;
+
+/**
+ * Keeps the keyboard inside a dialog: the focus moves in when it opens, Tab goes round, Escape closes it and
+ * the focus returns to where it was.
+ */
+export function useModalFocusTrap<Dialog extends HTMLElement>(onClose: () => void): RefObject<Dialog | null> {
+  const ref = useRef<Dialog>(null);
+  const latestClose = useRef(onClose);
+  useEffect(() => {
+    latestClose.current = onClose;
+  });
+
+  useEffect(() => {
+    const dialog = ref.current;
+    if (!dialog) return;
+    const before = document.activeElement;
+    const timer = setTimeout(() => {
+      if (!dialog.contains(document.activeElement)) {
+        (dialog.querySelector<HTMLElement>(focusable) ?? dialog).focus();
+      }
+    });
+    const onKey = (event: KeyboardEvent) => {
+      if (!isInFront(dialog)) return;
+      if (event.key === 'Escape') {
+        event.preventDefault();
+        latestClose.current();
+      }
+      if (event.key === 'Tab') moveRound(dialog, event);
+    };
+    window.addEventListener('keydown', onKey);
+    return () => {
+      clearTimeout(timer);
+      window.removeEventListener('keydown', onKey);
+      if (before instanceof HTMLElement) before.focus();
+    };
+  }, []);
+
+  return ref;
+}
+
+function moveRound(dialog: HTMLElement, event: KeyboardEvent) {
+  const stops = [...dialog.querySelectorAll<HTMLElement>(focusable)].filter(isShown);
+  const [first, last] = [stops[0] ?? dialog, stops.at(-1) ?? dialog];
+  const { activeElement } = document;
+  // A click beside the fields leaves the focus on the dialog or the page; the next Tab brings it back.
+  const isInside = stops.some((stop) => stop === activeElement);
+  const target = event.shiftKey ? last : first;
+  const edge = event.shiftKey ? first : last;
+  if (isInside && activeElement !== edge) return;
+  event.preventDefault();
+  target.focus();
+}
+
+const isShown = (element: HTMLElement) => element.checkVisibility?.() ?? !element.hidden;

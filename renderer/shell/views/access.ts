@@ -1,0 +1,36 @@
+import type { PublicAgency } from '../../../shared/accounts.ts';
+import type { CreatorSets } from '../state/creator-sets.ts';
+import type { ViewId } from '../state/navigation.ts';
+import type { View } from './views.ts';
+
+type Entry = Pick<View, 'id' | 'ownersOnly' | 'needsCreator'>;
+
+/** An answer without a role is an owner's: the service refuses what a manager may not do in any case. */
+export const isOwner = (agency: Pick<PublicAgency, 'role'> | null) => (agency?.role ?? 'owner') === 'owner';
+
+/** The rail's entries for this user, and which of them wait for the first creator. */
+export function railEntries<View extends Entry>(
+  views: readonly View[],
+  owner: boolean,
+  { kept }: Pick<CreatorSets, 'kept'>,
+) {
+  return views
+    .filter((view) => owner || !view.ownersOnly)
+    .map((view) => ({ ...view, locked: Boolean(view.needsCreator) && kept.length === 0 }));
+}
+
+/**
+ * The view that is shown when `wanted` is asked for. One that the user can't open, also because all creators
+ * are paused, gives way to the first that opens.
+ */
+export function openView<View extends Entry>(
+  wanted: ViewId,
+  views: readonly View[],
+  owner: boolean,
+  { working }: Pick<CreatorSets, 'working'>,
+): View | undefined {
+  const opens = views.filter(
+    (view) => (owner || !view.ownersOnly) && (!view.needsCreator || working.length > 0),
+  );
+  return opens.find(({ id }) => id === wanted) ?? opens[0];
+}

@@ -1,0 +1,34 @@
+import { Button } from '@mantine/core';
+import { IconPlugConnectedX } from '@tabler/icons-react';
+import { useStore } from 'zustand';
+import { useTexts } from '../texts/texts.tsx';
+import { useAppWindow } from '../window-context.tsx';
+import styles from './session-notice.module.css';
+
+/** Names the first creator whose Fansly session needs a new login. */
+export function SessionNotice() {
+  const { say } = useTexts();
+  const { notices } = useAppWindow();
+  const [first, ...others] = useStore(notices.state, ({ sessions }) => sessions);
+  if (!first) return null;
+  const count = others.length;
+  return (
+    <div className={styles.notice} role="alert">
+      <IconPlugConnectedX size={18} stroke={1.6} aria-hidden="true" />
+      <p>
+        <strong>
+          {say('Reconnect Fansly for', 'Koppla Fansly igen för')} {first.creatorName}
+        </strong>{' '}
+        {say(
+          'Ondi is safely paused for this creator until the session is verified.',
+          'Ondi är säkert pausad för denna modell tills sessionen är verifierad.',
+        )}
+        {count > 0 &&
+          ` ${say(`${count} more creator needs reconnecting.`, `Ytterligare ${count} modell behöver kopplas.`)}`}
+      </p>
+      <Button size="xs" variant="default" onClick={() => notices.openFansly(first.creatorId)}>
+        {say('Open Fansly', 'Öppna Fansly')}
+      </Button>
+    </div>
+  );
+}
