@@ -22,11 +22,19 @@ import type { Log } from '../base/log.ts';
 import type { AccountMirror, FreshState, WorkspaceCopy, WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import type { CloudAccountClient } from '../cloud/account-client.ts';
+import { createCreatorConnectionRoutes } from '../crm/creators-connection.ts';
+import { createCreatorRoutes } from '../crm/creators-routes.ts';
+import { createFanContextRoutes } from '../crm/fan-context.ts';
+import { createFanReadRoutes } from '../crm/fan-reads-lists.ts';
+import { createFanRoutes } from '../crm/fans-routes.ts';
+import { createMessageRoutes } from '../crm/messages.ts';
 import { createMetricsRoutes } from '../crm/metrics.ts';
+import { createNoteRoutes } from '../crm/notes.ts';
 import { createPurchaseRoutes } from '../crm/purchases.ts';
 import { createRevenueRoutes } from '../crm/revenue-routes.ts';
 import { createScriptUseRoute } from '../crm/script-use.ts';
 import { createScriptRoutes } from '../crm/scripts.ts';
+import { createTagRoutes } from '../crm/tags.ts';
 import { createVaultRoutes } from '../crm/vault.ts';
 import type { Store } from '../store/database.ts';
 import { healthRoute } from './health.ts';
@@ -70,6 +78,14 @@ export function createHandlers(core: Core) {
     agencies: createAgencyRoutes(core),
     team: createTeamRoutes(core),
     invitations: createInvitationRoutes({ ...core, email, checkNewPassword }),
+    creators: createCreatorRoutes(core),
+    creatorConnections: createCreatorConnectionRoutes(core),
+    fans: createFanRoutes(core),
+    fanReads: createFanReadRoutes(core),
+    fanContext: createFanContextRoutes(core),
+    notes: createNoteRoutes(core),
+    tags: createTagRoutes(core),
+    messages: createMessageRoutes(core),
     metrics: createMetricsRoutes(core),
     scripts: { ...createScriptRoutes(core), use: createScriptUseRoute(core) },
     vault: createVaultRoutes(core),

@@ -14,6 +14,9 @@ import type { Log } from '../base/log.ts';
 import type { AccountMirror, WorkspaceCopy, WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import { createCloudAccountClient } from '../cloud/account-client.ts';
+import { creatorsWithStats } from '../crm/creators.ts';
+import { fanDetails } from '../crm/fan-reads.ts';
+import { smartLists } from '../crm/fans-smart-lists.ts';
 import { openDatabase } from '../store/database.ts';
 import { prepareDatabase } from '../store/prepare.ts';
 import { mountFrontEnd } from './front-end.ts';
@@ -74,12 +77,12 @@ export async function createService(deps: ServiceDeps) {
   const dashboard = createDashboard({
     db,
     clock,
-    smartLists: () => ({ whales: [], vip: [], cold: [], newFans: [], needsFollowUp: [] }),
+    smartLists: (scope, agencyId) => smartLists(db, String(scope), agencyId, clock.millis()),
   });
   const readers = {
-    creatorsWithStats: () => [],
+    creatorsWithStats: (agencyId: number) => creatorsWithStats(db, agencyId, clock.now()),
     dashboard,
-    fanDetails: () => null,
+    fanDetails: (fanId: number, agencyId: number) => fanDetails(db, fanId, agencyId),
   };
   const freshState = createRealtime({
     httpServer,

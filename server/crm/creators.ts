@@ -99,9 +99,8 @@ export function creatorsWithStats(db: Reader, agencyId: number, now: string): Cr
   return db
     .all<Omit<CreatorWithStats, 'connection_health'>>(
       `SELECT c.*,
-         (SELECT COUNT(*) FROM fans WHERE creator_id = c.id) AS fan_count,
-         (SELECT COALESCE(SUM(amount_cents), 0) FROM revenue_events
-          WHERE creator_id = c.id AND amount_cents > 0) AS verified_revenue_cents,
+         COALESCE((SELECT fan_count FROM fan_totals WHERE creator_id = c.id), 0) AS fan_count,
+         COALESCE((SELECT verified_cents FROM revenue_totals WHERE creator_id = c.id), 0) AS verified_revenue_cents,
          (SELECT COUNT(DISTINCT user_id) FROM creator_employee_assignments
           WHERE creator_id = c.id) AS employee_count
        FROM creators c

@@ -122,7 +122,7 @@ export const fans = table(
     indexes: {
       idx_fans_creator_platform_handle: '(creator_id, platform, handle)',
       idx_fans_creator_handle_key: `(creator_id, ${FAN_HANDLE_KEY})`,
-      idx_fans_creator_spend: '(creator_id, total_spend_cents DESC)',
+      idx_fans_creator_spend: '(creator_id, total_spend_cents DESC, updated_at DESC)',
       idx_fans_creator_created: '(creator_id, created_at)',
     },
   },
@@ -137,7 +137,13 @@ export const fanAliases = table(
     handle: 'TEXT NOT NULL',
     seen_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
   },
-  { constraints: ['UNIQUE(fan_id, handle)'], indexes: { idx_fan_aliases_handle: '(handle, fan_id)' } },
+  {
+    constraints: ['UNIQUE(fan_id, handle)'],
+    indexes: {
+      idx_fan_aliases_handle: '(handle, fan_id)',
+      idx_fan_aliases_handle_key: `(${FAN_HANDLE_KEY}, fan_id)`,
+    },
+  },
 );
 
 export const fanTags = table(

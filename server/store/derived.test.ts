@@ -37,6 +37,16 @@ test('after any mix of writes the derived tables hold what they would hold if ma
        VALUES (1, ${some('fans')}, '${['tip', 'renewal'][random(2)]}', ${random(99)}, '${time()}', '${random(50)}')`,
     ],
     [
+      9,
+      () => `INSERT OR REPLACE INTO messages (id, creator_id, fan_id, direction, body, created_at, source_hash)
+       VALUES (${some('messages')}, 1, ${some('fans')}, 'inbound', 'x', '${time()}', '${random(50)}')`,
+    ],
+    [
+      9,
+      () => `INSERT OR REPLACE INTO fans (id, creator_id, platform_fan_id, handle, created_at, updated_at)
+       VALUES (${some('fans')}, 1, '${random(1e6)}', 'fan${random(99)}', '${time()}', '${time()}')`,
+    ],
+    [
       20,
       () => `INSERT INTO revenue_events (creator_id, event_type, amount_cents, source_hash)
        VALUES (${1 + random(3)}, 'tip', ${random(99) - 9}, '${seed}')`,

@@ -2,8 +2,7 @@ import type { Reader, Store } from './database.ts';
 
 /**
  * Tables that hold nothing of their own: what lists and figures need of tables that grow for ever, kept beside them by
- * triggers so that a page or a push never reads those from end to end. Triggers follow every way of writing except
- * INSERT OR REPLACE, whose deletions fire none: nothing may use it on the tables they watch.
+ * triggers so that a page or a push never reads those from end to end.
  */
 export interface Derived {
   /** Name to create statement. */

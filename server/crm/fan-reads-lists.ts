@@ -1,0 +1,123 @@
+import type { Request, RequestHandler } from 'express';
+import { signedIn } from '../auth/context.ts';
+import type { AccessScope, Scope } from '../auth/scope.ts';
+import { refuse } from '../base/errors.ts';
+import { listPage, queryText, sendListPage } from '../base/list-page.ts';
+import type { Reader } from '../store/database.ts';
+import type { FanRow, MessageRow } from '../store/rows.ts';
+import { creatorWhere, fanDetails, requireFanAccess, scopeParams } from './fan-reads.ts';
+
+/** The fan list with its search, one fan, the inbox of conversations and a fan's message history. */
+export function createFanReadRoutes(deps: { db: Reader; scope: AccessScope }) {
+  const { db } = deps;
+
+  const list: RequestHandler = (request, response) => {
+    const scope = requestedScope(deps.scope, request);
+    const page = listPage(request, { defaultLimit: 80, maxLimit: 200 });
+    const params = { ...scopeParams(scope, signedIn(request).agency.id), ...page };
+    const search = queryText(request.query.q).trim();
+    const { rows, total } = search
+      ? searchFans(db, scope, { ...params, pattern: `%${search}%` })
+      : {
+          rows: fansBySpend(db, creatorWhere(scope, 'f.creator_id'), params),
+          total: fanCount(db, scope, params),
+        };
+    sendListPage(response, rows, { ...page, total });
+  };
+
+  const show: RequestHandler = (request, response) => {
+    const fan = requireFanAccess(deps, request, request.params.id);
+    response.json(fanDetails(db, fan.id, signedIn(request).agency.id));
+  };
+
+  const inbox: RequestHandler = (request, response) => {
+    const scope = requestedScope(deps.scope, request);
+    const page = listPage(request, { defaultLimit: 100, maxLimit: 200 });
+    const params = { ...scopeParams(scope, signedIn(request).agency.id), ...page };
+    sendListPage(response, conversations(db, scope, params), { ...page, total: fanCount(db, scope, params) });
+  };
+
+  /** Pages go back in time from the newest message; each is answered oldest first, as a chat is read. */
+  const messages: RequestHandler = (request, response) => {
+    const { id } = requireFanAccess(deps, request, request.params.id);
+    const page = listPage(request, { defaultLimit: 200, maxLimit: 500 });
+    const rows = db.all<MessageRow>(
+      'SELECT * FROM messages WHERE fan_id = ? ORDER BY created_at DESC, id DESC LIMIT ? OFFSET ?',
+      [id, page.limit, page.offset],
+    );
+    const total = db.value<number>('SELECT message_count FROM fan_activity WHERE fan_id = ?', [id])!;
+    sendListPage(response, rows.reverse(), { ...page, total });
+  };
+
+  return { list, show, inbox, messages } satisfies Record<string, RequestHandler>;
+}
+
+/** The creators that a list request may show, by its `creatorId`. */
+export const requestedScope = (access: AccessScope, request: Request): Scope =>
+  access.scopedCreatorId(request, request.query.creatorId) ??
+  refuse(403, 'No creator is assigned to this account');
+
+type ScopedPage = ReturnType<typeof scopeParams> & { limit: number; offset: number };
+
+interface FanListEntry extends FanRow {
+  creator_name: string | null;
+}
+
+const fanCount = (db: Reader, scope: Scope, params: ScopedPage): number =>
+  db.value<number>(
+    `SELECT COALESCE(SUM(fan_count), 0) FROM fan_totals WHERE ${creatorWhere(scope)}`,
+    params,
+  )!;
+
+/** One row more than the page, which tells whether there is a next one. */
+const fansBySpend = (db: Reader, condition: string, params: ScopedPage & { ids?: string }): FanListEntry[] =>
+  db.all<FanListEntry>(
+    `SELECT f.*, c.display_name AS creator_name FROM fans f JOIN creators c ON c.id = f.creator_id
+     WHERE ${condition}
+     ORDER BY f.total_spend_cents DESC, f.updated_at DESC, f.id LIMIT @limit + 1 OFFSET @offset`,
+    params,
+  );
+
+const isNamed = 'f.handle LIKE @pattern OR f.display_name LIKE @pattern OR f.platform_fan_id LIKE @pattern';
+
+function searchFans(db: Reader, scope: Scope, params: ScopedPage & { pattern: string }) {
+  // The search index knows runs of three characters; a shorter text can only be found by reading the names.
+  const candidates = /[^%_]{3}/u.test(params.pattern)
+    ? `(SELECT rowid AS id FROM fan_search WHERE handle LIKE @pattern
+        UNION SELECT rowid FROM fan_search WHERE display_name LIKE @pattern
+        UNION SELECT rowid FROM fan_search WHERE platform_fan_id LIKE @pattern) found CROSS JOIN fans f USING (id)`
+    : 'fans f';
+  const found = db.all<{ id: number }>(
+    `SELECT f.id FROM ${candidates} WHERE ${creatorWhere(scope, 'f.creator_id')} AND (${isNamed})
+     ORDER BY f.total_spend_cents DESC, f.updated_at DESC, f.id`,
+    params,
+  );
+  const shown = found.slice(params.offset, params.offset + params.limit + 1).map(({ id }) => id);
+  const rows = fansBySpend(db, 'f.id IN (SELECT value FROM json_each(@ids))', {
+    ...params,
+    offset: 0,
+    ids: JSON.stringify(shown),
+  });
+  return { rows, total: found.length };
+}
+
+export interface InboxRow extends FanListEntry {
+  last_message_body: string | null;
+  last_message_direction: string | null;
+  last_message_created_at: string | null;
+  message_count: number;
+}
+
+/** Every fan in scope, the one with the latest last message (or change, without messages) first. */
+const conversations = (db: Reader, scope: Scope, params: ScopedPage): InboxRow[] =>
+  db.all<InboxRow>(
+    `SELECT f.*, c.display_name AS creator_name, m.body AS last_message_body,
+       m.direction AS last_message_direction, m.created_at AS last_message_created_at, a.message_count
+     FROM (SELECT * FROM fan_activity WHERE ${creatorWhere(scope)}
+           ORDER BY active_at DESC, fan_id LIMIT @limit + 1 OFFSET @offset) a
+     JOIN fans f ON f.id = a.fan_id
+     JOIN creators c ON c.id = f.creator_id
+     LEFT JOIN messages m ON m.id = a.last_message_id
+     ORDER BY a.active_at DESC, a.fan_id`,
+    params,
+  );
