@@ -41,12 +41,13 @@ const parts = [
   },
 ];
 
-export async function build() {
+/** Builds what has changed: every part, or those that are named. */
+export async function build(names = parts.map(({ name }) => name)) {
   const stampFile = join(root, 'build/stamps.json');
   const stamps = existsSync(stampFile) ? JSON.parse(readFileSync(stampFile, 'utf8')) : {};
   await Promise.all(
     parts.map(async (part) => {
-      if (!existsSync(join(root, part.folders[0]))) return;
+      if (!names.includes(part.name) || !existsSync(join(root, part.folders[0]))) return;
       const stamp = fingerprint(part.folders);
       if (stamps[part.name] === stamp && existsSync(join(root, part.output))) return;
       await part.build();

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { root } from './process.mjs';
 
@@ -16,7 +16,11 @@ export function installPackages() {
   const npm = process.env.npm_execpath
     ? [process.execPath, [process.env.npm_execpath]]
     : [process.platform === 'win32' ? 'npm.cmd' : 'npm', []];
-  const args = [...npm[1], 'ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error'];
+  // On top of an older installation only what differs is fetched and compiled.
+  const install = existsSync(join(root, 'node_modules/.package-lock.json'))
+    ? ['install', '--no-save']
+    : ['ci'];
+  const args = [...npm[1], ...install, '--include=dev', '--no-audit', '--no-fund', '--loglevel=error'];
   const { status, error } = spawnSync(npm[0], args, { cwd: root, stdio: 'inherit' });
   if (status !== 0) throw new Error(`Installing the packages failed${error ? `: ${error.message}` : ''}`);
   writeFileSync(stampFile, wanted);

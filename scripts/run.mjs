@@ -15,7 +15,7 @@ const tasks = {
     await keepRunning(['build/desktop/main.js', ...args]);
   },
   async service() {
-    await build();
+    await build(['server', 'renderer']);
     await keepRunning(['build/server/main.js', ...args]);
   },
   async test() {
