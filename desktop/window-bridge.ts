@@ -34,7 +34,7 @@ const hear =
     pageHost.on(channel, (payload) => callback(payload as WindowPushes[Channel]));
 
 const number = (value: unknown) => Number(value || 0);
-const text = (value: unknown) => String(value || '');
+const text = (value?: string) => String(value || '');
 
 const crmDesktop: CrmDesktop = {
   isDesktop: true,

@@ -7,7 +7,7 @@ import { createRedactor } from '../../shared/redact.ts';
 const maxBytes = 2 * 1024 * 1024;
 
 /** Writes one line to the runtime log. It never fails: no log is worth a creator's session. */
-export type WriteRuntimeLog = (scope: string, message?: unknown) => void;
+export type WriteRuntimeLog = (scope: string, message?: string) => void;
 
 interface RuntimeLogOptions {
   folder: string;
@@ -23,8 +23,8 @@ export function createRuntimeLog({ folder, clock, secrets, print }: RuntimeLogOp
   const redact = createRedactor(secrets);
   const echo = print ?? ((line) => process.env.NODE_ENV !== 'test' && console.log(line));
 
-  return (scope, message) => {
-    const line = redact(`${clock.now()} [${scope}] ${message ? String(message) : ''}\n`);
+  return (scope, message = '') => {
+    const line = redact(`${clock.now()} [${scope}] ${message}\n`);
     try {
       mkdirSync(folder, { recursive: true });
       if ((statSync(file, { throwIfNoEntry: false })?.size ?? 0) > maxBytes) {

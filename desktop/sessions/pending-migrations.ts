@@ -10,9 +10,9 @@ import type { CopyFanslySession } from './copy.ts';
 import { isFanslyPartition } from './names.ts';
 
 interface PendingMigration {
-  creatorId?: unknown;
-  from?: unknown;
-  to?: unknown;
+  creatorId?: number;
+  from?: string;
+  to?: string;
 }
 
 export async function restorePendingFanslySessionMigrations(

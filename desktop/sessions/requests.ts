@@ -69,7 +69,12 @@ export function answerPartitionRequests(channels: WindowChannels, options: Reque
     const { ok, status, body } = await service.post(`/api/internal/creators/${creatorId}/connection`, {
       source: 'desktop-webview',
     });
-    if (!ok) throw new Error(String(body.error || `Could not verify creator connection (HTTP ${status})`));
+    if (!ok) {
+      const { error } = body;
+      throw new Error(
+        typeof error === 'string' && error ? error : `Could not verify creator connection (HTTP ${status})`,
+      );
+    }
 
     if (from !== to && /-link-[A-Za-z0-9-]+$/.test(from)) await clearLinkSession(from);
     return { ...copy, connection: body };

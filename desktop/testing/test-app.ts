@@ -35,7 +35,7 @@ export function createTestApp({ env, service, ...options }: TestAppOptions = {})
     env: { CRM_SKIP_SERVER: '1', ...env },
     clock,
     http: async (input, init = {}) => {
-      const url = new URL(String(input));
+      const url = new URL(input as string | URL);
       if (url.pathname === '/api/health') return healthy();
       return service?.(url, init) ?? new Response(null, { status: 404 });
     },
@@ -58,11 +58,11 @@ export function createTestApp({ env, service, ...options }: TestAppOptions = {})
     userData,
     ended,
     /** A session that an earlier run has left on disk. */
-    leavePartition(folder: string) {
+    leavePartition: (folder: string) => {
       mkdirSync(join(userData, 'Partitions', folder), { recursive: true });
       return platform.partition(`persist:${folder}`);
     },
-    async open() {
+    open: async () => {
       await app.start([]);
       const [window] = platform.windows;
       if (!window) throw new Error('The window did not open');
