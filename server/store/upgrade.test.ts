@@ -230,7 +230,7 @@ test('a file is copied aside before its first rebuild, and a failing rebuild lea
   // Stands for whatever may stop a rebuild in its middle.
   db.exec(`CREATE VIEW fans_rebuilt AS SELECT 1`);
   const copies = () => readdirSync(folder).filter((name) => name.includes('before-upgrade'));
-  for (const _try of [1, 2, 3]) expect(() => start(db)).toThrow('fans_rebuilt');
+  for (let attempt = 0; attempt < 3; attempt++) expect(() => start(db)).toThrow('fans_rebuilt');
   expect(copies().length).toBeLessThanOrEqual(2);
   expect(db.value('SELECT count(*) FROM fans')).toBe(2);
   expect(tableExists(db, 'fans')).toBe(true);
