@@ -107,7 +107,7 @@ describe('in production', () => {
     const body = { token: 'from-the-cloud', password: newPassword };
     outside.next('POST /password-reset/confirm', { status: 403, body: { error: 'Other words' } });
     outside.next('POST /password-reset/confirm', { drop: 'before' });
-    for (const _ of ['refused', 'cut off']) {
+    for (let failure = 0; failure < 2; failure += 1) {
       expect(await post('confirm', body)).toMatchObject({
         status: 400,
         body: { error: 'Reset link is invalid or expired' },

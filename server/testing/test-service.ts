@@ -119,7 +119,9 @@ export async function startTestService(
 
 export type TestService = Awaited<ReturnType<typeof startTestService>>;
 
-const count = (db: Store, table: string) => db.value<number>(`SELECT COUNT(*) FROM ${table}`)!;
+/** How many rows the table ever had, so that names made from it stay unique after a deletion. */
+const count = (db: Store, table: string) =>
+  db.value<number>('SELECT seq FROM sqlite_sequence WHERE name = ?', [table]) ?? 0;
 
 export function caller(baseUrl: string, ownHeaders: Record<string, string>): Caller {
   const request: Caller['request'] = async (method, path, body, headers = {}) => {
