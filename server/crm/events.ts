@@ -50,12 +50,13 @@ export function createEventIntake(deps: { db: Writer; clock: Clock; freshState: 
 function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: string) {
   const creator = resolveCreator(db, payload, agencyId, now);
   const fan = isRecord(payload.fan) ? upsertFan(db, payload.fan, creator.id, now) : null;
-  const event = readEvent(db, payload, creator.id, fan, now);
-  const isMedia = event.revenueType === 'media';
-  const isPaidMedia = isMedia && event.amountCents > 0;
+  const reported = readEvent(db, payload, creator.id, fan, now);
+  const isMedia = reported.revenueType === 'media';
+  const isPaidMedia = isMedia && reported.amountCents > 0;
 
-  const repeated = findEvent(db, event);
-  if (repeated) addDetails(db, payload, event);
+  const repeated = findEvent(db, reported);
+  if (repeated) addDetails(db, payload, reported, repeated);
+  const event = repeated ? reported : withFreeHash(db, reported);
   const joined = !repeated && fan && isPaidMedia ? joinTwin(db, { ...event, fan, payload }, now) : undefined;
   const inserted = !repeated && !joined;
   const stored = repeated ?? joined ?? insertEvent(db, event);
@@ -124,11 +125,33 @@ function readEvent(db: Writer, payload: JsonObject, creatorId: number, fan: FanR
 }
 
 const findEvent = (db: Writer, event: IncomingEvent): EventRow | undefined =>
-  db.get<EventRow>('SELECT * FROM events WHERE creator_id = ? AND platform = ? AND source_hash = ?', [
-    event.creatorId,
-    event.platform,
+  [event, withOwnHash(event)]
+    .map(
+      ({ creatorId, platform, sourceHash }) =>
+        db.get<EventRow>('SELECT * FROM events WHERE creator_id = ? AND platform = ? AND source_hash = ?', [
+          creatorId,
+          platform,
+          sourceHash,
+        ]) ?? findJoinedEvent(db, { creatorId, platform, sourceHash }),
+    )
+    .find(Boolean);
+
+const withOwnHash = (event: IncomingEvent): IncomingEvent => ({
+  ...event,
+  sourceHash: `${event.sourceHash}:creator-${event.creatorId}`,
+});
+
+/**
+ * The ledger holds each hash once over all creators, and a live one is often made from the notice's text. So a fan
+ * who buys from two creators at one price may bring the same hash twice; the second sale gets one of its own.
+ */
+const withFreeHash = (db: Writer, event: IncomingEvent): IncomingEvent =>
+  db.get('SELECT 1 FROM revenue_events WHERE source_hash = ? AND creator_id <> ?', [
     event.sourceHash,
-  ]) ?? findJoinedEvent(db, event);
+    event.creatorId,
+  ])
+    ? withOwnHash(event)
+    : event;
 
 const insertEvent = (db: Writer, event: IncomingEvent): EventRow =>
   db.get<EventRow>(
@@ -143,9 +166,11 @@ const insertEvent = (db: Writer, event: IncomingEvent): EventRow =>
 const detailNames = ['mediaTitle', 'mediaThumbnailUrl', 'mediaItemCount', 'mediaItems', 'ppvCaption'];
 
 /** A repeated report may know more about what was bought than the first one did. */
-function addDetails(db: Writer, payload: JsonObject, { creatorId, sourceHash }: IncomingEvent): void {
-  if (!payload.sourceHash || !detailNames.some((name) => payload[name])) return;
-  savePayload(db, creatorId, sourceHash, ({ receivedAt, liveSourceHash }) => ({
+function addDetails(db: Writer, payload: JsonObject, event: IncomingEvent, stored: EventRow): void {
+  const knowsMore = payload.sourceHash && detailNames.some((name) => payload[name]);
+  const knowsLess = isVerified(stored.source_hash) && !isVerified(event.sourceHash);
+  if (!knowsMore || knowsLess) return;
+  savePayload(db, event.creatorId, stored.source_hash!, ({ receivedAt, liveSourceHash }) => ({
     ...payload,
     receivedAt,
     liveSourceHash,
@@ -188,6 +213,7 @@ function isWorthAnnouncing(payload: JsonObject, event: EventRow, now: number): b
 /** The window hands this on to the shell, which knows by the fingerprint what it has announced already. */
 function announcement(payload: JsonObject, event: EventRow, creator: CreatorRow, fan: FanRow | null) {
   const named = isRecord(payload.fan) ? payload.fan : {};
+  const sourceHash = toText(payload.sourceHash) || event.source_hash;
   return {
     amountCents: event.amount_cents,
     currency: event.currency,
@@ -196,8 +222,8 @@ function announcement(payload: JsonObject, event: EventRow, creator: CreatorRow,
     creatorId: creator.id,
     kind: event.type.toLowerCase() === 'tip' ? 'tip' : 'purchase',
     rawText: event.raw_text ?? '',
-    sourceHash: event.source_hash,
-    fingerprint: event.source_hash,
+    sourceHash,
+    fingerprint: sourceHash,
     detectedAt: event.created_at,
   };
 }

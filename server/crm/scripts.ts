@@ -6,6 +6,7 @@ import { listPage, queryText, sendListPage } from '../base/list-page.ts';
 import type { WorkspaceSync } from '../base/ports.ts';
 import { type JsonObject, isRecord, toNullableInt } from '../base/values.ts';
 import type { Reader, Writer } from '../store/database.ts';
+import { requestedScope } from './fan-reads-lists.ts';
 import { canonicalScriptMediaItems, isPreview, scriptVaultScopeError } from './script-media.ts';
 import { findScript, listScripts, type ScriptRow } from './script-rows.ts';
 import { parseScriptTags, readScriptTexts } from './script-values.ts';
@@ -19,14 +20,12 @@ export function createScriptRoutes(deps: { db: Writer; scope: AccessScope; works
 
   const list: RequestHandler = (request, response) => {
     const { agency } = signedIn(request);
-    const visible = scope.scopedCreatorId(request, queryText(request.query.creatorId));
-    if (visible === null) refuse(403, 'No creator is assigned to this account');
     const page = listPage(request, { defaultLimit: 100 });
     const { rows, total } = listScripts(
       db,
       {
         agencyId: agency.id,
-        scope: visible,
+        scope: requestedScope(scope, request),
         category: queryText(request.query.category).trim(),
         search: queryText(request.query.q).trim(),
       },

@@ -1,14 +1,14 @@
 import type { Request, RequestHandler } from 'express';
-import { isOwner, signedIn } from '../auth/context.ts';
+import { signedIn } from '../auth/context.ts';
 import type { AccessScope } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
-import { refuse } from '../base/errors.ts';
-import { listPage, pageCursor, queryText } from '../base/list-page.ts';
+import { listPage, pageCursor } from '../base/list-page.ts';
 import type { FreshState, WorkspaceSync } from '../base/ports.ts';
 import { type JsonObject, isRecord } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 import type { VaultItemRow } from '../store/rows.ts';
-import { resolveCreator } from './creators.ts';
+import { requireNamedCreator } from './creators-access.ts';
+import { requestedScope } from './fan-reads-lists.ts';
 import { creatorWhere, scopeParams } from './fan-reads.ts';
 import { normalizeVaultAlbums } from './vault-albums.ts';
 import { addVaultItem, storeVaultItems } from './vault-sync.ts';
@@ -21,12 +21,11 @@ export function createVaultRoutes(deps: {
   freshState: FreshState;
   workspaceSync: WorkspaceSync;
 }) {
-  const { db, scope, freshState } = deps;
+  const { db, freshState } = deps;
 
   /** One page of media, newest first, with the albums of the whole scope. */
   const list: RequestHandler = (request, response) => {
-    const visible = scope.scopedCreatorId(request, queryText(request.query.creatorId));
-    if (visible === null) refuse(403, 'No creator is assigned to this account');
+    const visible = requestedScope(deps.scope, request);
     const params = scopeParams(visible, signedIn(request).agency.id);
     const { limit, offset } = listPage(request, { defaultLimit: 100 });
     const rows = db.all<VaultItemRow>(
@@ -72,14 +71,9 @@ export function createVaultRoutes(deps: {
   };
 
   function readTarget(request: Request) {
-    const auth = signedIn(request);
     const body = isRecord(request.body) ? request.body : {};
-    if (body.creator && !isOwner(auth)) {
-      refuse(403, 'Workspace owner access is required to create a creator');
-    }
-    const { id: creatorId } = resolveCreator(db, body, auth.agency.id, deps.clock.now());
-    if (!scope.canAccessCreator(auth, creatorId)) refuse(404, 'Creator not found');
-    return { body, agencyId: auth.agency.id, creatorId };
+    const creator = requireNamedCreator(deps, request, body);
+    return { body, agencyId: creator.agency_id, creatorId: creator.id };
   }
 
   return { list, sync, add } satisfies Record<string, RequestHandler>;
