@@ -69,8 +69,10 @@ export function createPasswordResetRoutes(deps: {
       });
     if (settings.isProduction && settings.cloudOnlyDesktop) {
       const answer = await confirmInCloud();
-      if (answer.ok) sessions.endAllSessions();
-      if (answer.ok) sessions.clearSessionCookie(response);
+      if (answer.ok) {
+        sessions.endAllSessions();
+        sessions.clearSessionCookie(response);
+      }
       response.status(answer.ok ? 200 : answer.status).json(answer.body);
       return;
     }
