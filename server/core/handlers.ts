@@ -24,6 +24,8 @@ import type { Settings } from '../base/settings.ts';
 import type { CloudAccountClient } from '../cloud/account-client.ts';
 import { createCreatorConnectionRoutes } from '../crm/creators-connection.ts';
 import { createCreatorRoutes } from '../crm/creators-routes.ts';
+import { createDraftRoutes } from '../crm/extension-socket-drafts.ts';
+import type { ExtensionTabs } from '../crm/extension-socket-tabs.ts';
 import { createFanContextRoutes } from '../crm/fan-context.ts';
 import { createFanReadRoutes } from '../crm/fan-reads-lists.ts';
 import { createFanRoutes } from '../crm/fans-routes.ts';
@@ -57,6 +59,7 @@ export interface Core {
   workspaceCopy: WorkspaceCopy;
   cloudAccount: CloudAccountClient;
   dashboard: Dashboard;
+  extensionTabs: ExtensionTabs;
   defaultAgency: { id: number };
 }
 
@@ -86,6 +89,7 @@ export function createHandlers(core: Core) {
     notes: createNoteRoutes(core),
     tags: createTagRoutes(core),
     messages: createMessageRoutes(core),
+    drafts: createDraftRoutes(core),
     metrics: createMetricsRoutes(core),
     scripts: { ...createScriptRoutes(core), use: createScriptUseRoute(core) },
     vault: createVaultRoutes(core),

@@ -57,6 +57,7 @@ const routeTable = (
   ['GET', '/api/fans/:id/messages', requireAuth, on.fanReads.messages],
   ['POST', '/api/messages/bulk', requireAuth, on.messages.importMany],
   ['POST', '/api/messages', requireAuth, on.messages.refuseSingle],
+  ['POST', '/api/fans/:id/draft', requireAuth, on.drafts.stage],
   ['POST', '/api/fans/identify', requireAuth, on.fans.identify],
   ['POST', '/api/fans/:id/notes', requireAuth, on.notes.add],
   ['PATCH', '/api/fans/:fanId/notes/:noteId', requireAuth, on.notes.edit],

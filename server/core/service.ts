@@ -15,6 +15,9 @@ import type { AccountMirror, WorkspaceCopy, WorkspaceSync } from '../base/ports.
 import type { Settings } from '../base/settings.ts';
 import { createCloudAccountClient } from '../cloud/account-client.ts';
 import { creatorsWithStats } from '../crm/creators.ts';
+import { createEventIntake } from '../crm/events.ts';
+import { createExtensionSocket, extensionSocketPath } from '../crm/extension-socket.ts';
+import { createExtensionTabs } from '../crm/extension-socket-tabs.ts';
 import { fanDetails } from '../crm/fan-reads.ts';
 import { smartLists } from '../crm/fans-smart-lists.ts';
 import { openDatabase } from '../store/database.ts';
@@ -93,6 +96,18 @@ export async function createService(deps: ServiceDeps) {
     workspaceSync,
   });
 
+  // Browser tabs with a Fansly chat
+  const extensionTabs = createExtensionTabs(clock);
+  const extensionSocket = createExtensionSocket({
+    db,
+    sessions,
+    validate,
+    allowedOrigins: allowedOrigins(settings),
+    fanslyDomain: settings.fanslyDomain,
+    extensionTabs,
+    intake: createEventIntake({ db, clock, freshState }),
+  });
+
   const core = {
     settings,
     db,
@@ -111,6 +126,7 @@ export async function createService(deps: ServiceDeps) {
     defaultAgency,
     compromisedPassword,
     dashboard,
+    extensionTabs,
   };
 
   app.set('case sensitive routing', true);
@@ -128,7 +144,7 @@ export async function createService(deps: ServiceDeps) {
   app.use(apiErrorHandler({ db, log, isProduction: settings.isProduction }));
 
   const closeFrontEnd = await mountFrontEnd(app, httpServer, settings);
-  dispatchUpgrades(httpServer, {}, [realtimePath, '/__vite']);
+  dispatchUpgrades(httpServer, { [extensionSocketPath]: extensionSocket.upgrade }, [realtimePath, '/__vite']);
 
   return {
     db,
@@ -145,6 +161,7 @@ export async function createService(deps: ServiceDeps) {
     },
     async stop(): Promise<void> {
       httpServer.closeAllConnections();
+      extensionSocket.close();
       await freshState.close(); // closes the HTTP server with it
       await closeFrontEnd();
       db.close();
