@@ -1,7 +1,7 @@
 import type { DashboardPayload, DailyRevenueRow, RevenueTypeTotal } from '../../shared/dashboard.ts';
 import type { Clock } from '../base/clock.ts';
 import type { Reader } from '../store/database.ts';
-import { DAILY_STATS_TRANSACTION_ONLY } from '../store/defaults.ts';
+import { DAILY_STATS_TRANSACTION_ONLY } from '../store/revenue-history.ts';
 import type { EventRow, FanRow } from '../store/rows.ts';
 import { currentMonthWindow } from './days.ts';
 import { revenueGoalForScope } from './goals.ts';

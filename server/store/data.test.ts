@@ -1,13 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { fakeClock } from '../testing/fake-clock.ts';
 import { openDatabase, type Store } from './database.ts';
-import {
-  DAILY_STATS_TRANSACTION_ONLY,
-  ensureDefaultCreator,
-  purgeMonthAnchorDailyStats,
-  seedScriptsForAgency,
-} from './defaults.ts';
+import { ensureDefaultCreator, seedScriptsForAgency } from './defaults.ts';
 import { prepareDatabase } from './prepare.ts';
+import { DAILY_STATS_TRANSACTION_ONLY, purgeMonthAnchorDailyStats } from './revenue-history.ts';
 
 const log = { info: vi.fn(), warn: vi.fn(), error: vi.fn() };
 let db: Store;

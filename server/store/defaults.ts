@@ -131,10 +131,3 @@ export function replaceOlderScriptBodies(db: Writer): void {
   for (const [older, body] of replacedBodies)
     db.run('UPDATE scripts SET body = ? WHERE body = ?', [body, older]);
 }
-
-export {
-  clearExactDuplicateCreatorStats,
-  DAILY_STATS_TRANSACTION_ONLY,
-  purgeInactiveCreatorDailyStats,
-  purgeMonthAnchorDailyStats,
-} from './revenue-history.ts';

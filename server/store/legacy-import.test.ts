@@ -2,9 +2,10 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync } fr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { legacyDatabasePath } from '../../shared/legacy-profile.ts';
 import { fakeClock } from '../testing/fake-clock.ts';
 import { openDatabase, type Store } from './database.ts';
-import { legacyProfileFolder, sessionManifestName } from './legacy-import.ts';
+import { sessionManifestName } from './legacy-import.ts';
 import { prepareDatabase } from './prepare.ts';
 
 const clock = fakeClock();
@@ -12,7 +13,7 @@ const log = { info: vi.fn(), warn: vi.fn(), error: vi.fn() };
 let home: string;
 let db: Store;
 const manifest = () => join(home, 'new', sessionManifestName);
-const legacyPath = () => join(legacyProfileFolder(home), 'data', 'crm.sqlite');
+const legacyPath = () => legacyDatabasePath(home);
 const start = (skipLegacyImport = false) => prepareDatabase(db, { clock, log, home, skipLegacyImport });
 const creators = () => db.all('SELECT * FROM creators ORDER BY id');
 

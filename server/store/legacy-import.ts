@@ -1,14 +1,11 @@
 import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { legacyDatabasePath } from '../../shared/legacy-profile.ts';
 import type { Clock } from '../base/clock.ts';
 import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
 import { openDatabase, type Reader, type Store } from './database.ts';
 import type { CreatorRow } from './rows.ts';
-
-/** Where development builds kept their data before the app had a folder of its own. */
-export const legacyProfileFolder = (home: string): string =>
-  join(home, 'Library', 'Application Support', 'webview-shell');
 
 /** Lies beside the database and tells the desktop shell which creators' Fansly sign-ins to carry over. */
 export const sessionManifestName = 'fansly-session-migrations.json';
@@ -33,7 +30,7 @@ export function migrateLegacyCreatorConnection(
   db: Store,
   { clock, log, home }: { clock: Clock; log: Log; home?: string },
 ): void {
-  const path = home && join(legacyProfileFolder(home), 'data', 'crm.sqlite');
+  const path = home && legacyDatabasePath(home);
   if (!path || db.path === ':memory:' || resolve(path) === resolve(db.path) || !existsSync(path)) return;
   let legacy: Store | undefined;
   try {

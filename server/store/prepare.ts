@@ -1,7 +1,7 @@
 import type { Clock } from '../base/clock.ts';
 import type { Log } from '../base/log.ts';
 import { ensureRunningTotals } from './running-totals.ts';
-import { backUp } from './backup.ts';
+import { backUp, removeOldBackups } from './backup.ts';
 import { creators, fans } from './crm-tables.ts';
 import * as fix from './data-fixes.ts';
 import type { Store } from './database.ts';
@@ -62,6 +62,7 @@ const steps: Record<string, (context: Context) => void> = {
   'merge leftovers': mergeLeftovers,
   'create missing indexes': ({ db }) => allTables.forEach((table) => createMissingIndexes(db, table)),
   'report old layouts': reportOldLayouts,
+  'remove old backups': ({ db, clock }) => removeOldBackups(db, clock),
 
   // The data.
   'session namespaces': ({ db, clock }) => fix.fillSessionNamespaces(db, clock),
@@ -78,7 +79,6 @@ const steps: Record<string, (context: Context) => void> = {
       clearExactDuplicateCreatorStats(context.db, context);
   },
   'month totals among the days': ({ db }) => purgeMonthAnchorDailyStats(db),
-
   'running totals': ({ db }) => {
     if (columns(db, 'fans').includes('creator_id') && columns(db, 'events').includes('creator_id'))
       ensureRunningTotals(db);

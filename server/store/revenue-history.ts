@@ -27,11 +27,6 @@ export function purgeMonthAnchorDailyStats(db: Writer): number {
   return db.run(`DELETE FROM daily_stats WHERE ${monthAnchor}`).changes;
 }
 
-/** Pausing a creator can be undone, so it erases nothing of the history. */
-export function purgeInactiveCreatorDailyStats(): number {
-  return 0;
-}
-
 type Candidate = Pick<CreatorRow, 'id' | 'agency_id' | 'lifetime_revenue_cents'>;
 
 /**

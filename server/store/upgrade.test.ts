@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { systemClock } from '../base/clock.ts';
+import { fakeClock } from '../testing/fake-clock.ts';
 import { ppvOffers } from './crm-tables.ts';
 import { openDatabase, type Store } from './database.ts';
 import { PLACEHOLDER_CREATOR_ID } from './defaults.ts';
@@ -242,5 +243,9 @@ test('a file is copied aside before its first rebuild, and a failing rebuild lea
   db.exec('DROP VIEW fans_rebuilt');
   start(db);
   expectCurrent(db);
+  expect(copies()).not.toEqual([]);
+  const later = fakeClock(new Date(Date.now() + 31 * 86_400_000).toISOString());
+  prepareDatabase(db, { clock: later, log, skipLegacyImport: true });
+  expect(copies()).toEqual([]);
   db.close();
 });
