@@ -1,8 +1,4 @@
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import express from 'express';
-import { openDatabase } from '../server/store/database.ts';
-import { agencyId } from './agency.ts';
+import { startBareRoute } from './bare-route.ts';
 import { type Result, compare, median } from './measure.ts';
 import { type BenchService, createCaller, startBenchService } from './service.ts';
 
@@ -17,19 +13,14 @@ const inRow = async (times: number, work: () => Promise<unknown>) => {
 
 /** What the pipeline costs over a bare route, and a list page over its statements. */
 export async function benchCore({ big, small }: Bench): Promise<Result[]> {
-  const db = openDatabase(big.path, { readonly: true });
-  const statement = 'SELECT * FROM creators WHERE id = ? AND agency_id = ?';
-  const bare = createServer(
-    express().get('/api/row', (_request, response) => void response.json(db.get(statement, [7, agencyId]))),
-  );
-  await new Promise<void>((resolve) => bare.listen(0, '127.0.0.1', resolve));
-  const askBare = createCaller((bare.address() as AddressInfo).port);
+  const bare = await startBareRoute(big.path);
+  const askBare = createCaller(bare.port);
   const page = '/api/fans?limit=100';
   try {
     const row = await compare(
-      'a row by id over HTTP: time of the bare route ÷ time of ours',
+      'a fan by id over HTTP: time of a bare route with the same statements ÷ time of ours',
       { atLeast: 0.6 },
-      () => inRow(100, () => askBare('GET', '/api/row')),
+      () => inRow(100, () => askBare('GET', '/api/fans/7')),
       () => inRow(100, () => big.service.get('/api/fans/7')),
     );
     const pages = await compare(
@@ -40,8 +31,7 @@ export async function benchCore({ big, small }: Bench): Promise<Result[]> {
     );
     return [row, pages];
   } finally {
-    bare.close();
-    db.close();
+    bare.process.kill();
   }
 }
 

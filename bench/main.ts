@@ -1,48 +1,61 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { bigAgency, createAgency, smallAgency } from './agency.ts';
+import { serveBareRoute } from './bare-route.ts';
 import { type Bench, benchCore, benchStart } from './core.ts';
+import { benchFans } from './fans.ts';
 import { type Result, holds } from './measure.ts';
+import { benchPurchases } from './purchases.ts';
 import { startBenchService } from './service.ts';
 
 // Benchmarks of the built service on a big agency and on one a hundredth of its size. `npm run bench -- core` runs
 // only the groups that are named.
 const groups: Record<string, (bench: Bench) => Promise<Result[]>> = {
   core: benchCore,
+  fans: benchFans,
+  purchases: benchPurchases,
 };
 
-const wanted = process.argv.slice(2);
-const folder = mkdtempSync(join(tmpdir(), 'dovra-bench-'));
-const paths = { big: join(folder, 'big.sqlite'), small: join(folder, 'small.sqlite') };
-const report = (results: Result[]) => {
-  for (const result of results) {
-    const mark = holds(result) ? '✓' : '✗';
-    const limit = result.limit
-      ? ` (${'atMost' in result.limit ? `at most ${result.limit.atMost}` : `at least ${result.limit.atLeast}`})`
-      : '';
-    console.log(`${mark} ${result.name}: ${result.ratio.toFixed(2)}${limit}; ${result.details}`);
-    if (!holds(result)) process.exitCode = 1;
-  }
-};
+if (process.argv[2] === 'serve-bare-route') serveBareRoute(process.argv[3]!);
+else await runBenchmarks(process.argv.slice(2));
 
-try {
-  console.log('Filling the databases …');
-  createAgency(paths.big, bigAgency);
-  createAgency(paths.small, smallAgency);
-  if (!wanted.length || wanted.includes('start')) report([await benchStart(paths)]);
-
-  const bench: Bench = {
-    big: { path: paths.big, service: await startBenchService(paths.big, 4611) },
-    small: { path: paths.small, service: await startBenchService(paths.small, 4612) },
+async function runBenchmarks(wanted: string[]): Promise<void> {
+  // Filling the databases takes a while: `DOVRA_BENCH_FOLDER` names a folder that keeps them for the next run.
+  const kept = process.env.DOVRA_BENCH_FOLDER;
+  const folder = kept ?? mkdtempSync(join(tmpdir(), 'dovra-bench-'));
+  const paths = { big: join(folder, 'big.sqlite'), small: join(folder, 'small.sqlite') };
+  const report = (results: Result[]) => {
+    for (const result of results) {
+      const mark = holds(result) ? '✓' : '✗';
+      const limit = result.limit
+        ? ` (${'atMost' in result.limit ? `at most ${result.limit.atMost}` : `at least ${result.limit.atLeast}`})`
+        : '';
+      console.log(`${mark} ${result.name}: ${result.ratio.toFixed(2)}${limit}; ${result.details}`);
+      if (!holds(result)) process.exitCode = 1;
+    }
   };
+
   try {
-    for (const [name, run] of Object.entries(groups)) {
-      if (!wanted.length || wanted.includes(name)) report(await run(bench));
+    if (!existsSync(paths.small)) {
+      console.log('Filling the databases …');
+      createAgency(paths.big, bigAgency);
+      createAgency(paths.small, smallAgency);
+    }
+    if (!wanted.length || wanted.includes('start')) report([await benchStart(paths)]);
+
+    const bench: Bench = {
+      big: { path: paths.big, service: await startBenchService(paths.big, 4611) },
+      small: { path: paths.small, service: await startBenchService(paths.small, 4612) },
+    };
+    try {
+      for (const [name, run] of Object.entries(groups)) {
+        if (!wanted.length || wanted.includes(name)) report(await run(bench));
+      }
+    } finally {
+      await Promise.all([bench.big.service.stop(), bench.small.service.stop()]);
     }
   } finally {
-    await Promise.all([bench.big.service.stop(), bench.small.service.stop()]);
+    if (!kept) rmSync(folder, { recursive: true, force: true });
   }
-} finally {
-  rmSync(folder, { recursive: true, force: true });
 }
