@@ -18,8 +18,6 @@ export interface Clock {
 }
 
 export interface Page {
-  /** Where the page's requests go; answers are never taken from another origin. */
-  origin: string;
   reload(): void;
   /** Shows the address at once and then loads it, so that nothing of the old page is left. */
   leaveFor(address: string): void;
@@ -46,7 +44,6 @@ export function browserEnvironment(window: Window): Environment {
     memory: createMemoryStorage(window),
     bridge: (window as { crmDesktop?: DesktopBridge }).crmDesktop ?? {},
     page: {
-      origin: location.origin,
       reload: () => location.reload(),
       leaveFor(address) {
         history.replaceState(null, '', address);

@@ -10,12 +10,17 @@ export interface CreatorSync {
   state: StoreApi<{ sync: SyncState }>;
   /** Follows the shell's sync and reloads the creators with it, until the function returned is called. */
   follow(): () => void;
+  /** The user asks for a sync of one creator, or of all without an id. */
+  request(creatorId?: number): Promise<void>;
 }
 
 const pollInterval = 15_000;
+/** How long the outcome of a requested sync is shown. */
+const outcomeTime = 3_500;
 
 export function createCreatorSync(bridge: DesktopBridge, clock: Clock, workspace: Workspace): CreatorSync {
   const state = createStore<{ sync: SyncState }>(() => ({ sync: 'idle' }));
+  let keepOutcome = () => {};
 
   return {
     state,
@@ -36,7 +41,29 @@ export function createCreatorSync(bridge: DesktopBridge, clock: Clock, workspace
         stopPolling();
       };
     },
+    async request(creatorId) {
+      if (!bridge.requestCreatorSync) return;
+      keepOutcome();
+      state.setState({ sync: 'syncing' });
+      let outcome: SyncState = 'issue';
+      try {
+        const round = await bridge.requestCreatorSync(creatorId);
+        await workspace.reloadCreators();
+        outcome = outcomeOf(round);
+      } catch {
+        // What went wrong is told by the outcome.
+      }
+      state.setState({ sync: outcome });
+      // A missing login stays on screen until the next poll finds it mended.
+      if (outcome !== 'login') keepOutcome = clock.after(outcomeTime, () => state.setState({ sync: 'idle' }));
+    },
   };
+}
+
+function outcomeOf(round: SyncRound): SyncState {
+  if (round.busy) return 'busy';
+  if (round.ok) return 'done';
+  return needsLogin(firstFailure(round) ?? '') ? 'login' : 'issue';
 }
 
 /** What the shell's status says, or null when it says nothing new. */

@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { localDayKey } from '../calendar.ts';
 import type { MemoryStorage } from '../memory-storage.ts';
 
 export type ViewId =
@@ -19,6 +20,16 @@ export interface NavigationState {
   /** A creator's id as text, or "all". */
   activeCreatorId: string;
   welcomePending: boolean;
+  /** What the analytics screens show when they open. */
+  analysis: AnalysisContext;
+}
+
+export interface AnalysisContext {
+  range: string;
+  compare: boolean;
+  /** A local calendar day. */
+  date: string;
+  focus: string;
 }
 
 export interface Navigation {
@@ -28,6 +39,8 @@ export interface Navigation {
   /** Marks the welcome dialog for the page that follows the registration. */
   expectWelcome(): void;
   closeWelcome(view?: ViewId): void;
+  /** Shows an analytics screen on a certain range, day, focus and creator. */
+  openAnalysis(view?: ViewId, options?: Partial<AnalysisContext> & { creatorId?: number | string }): void;
   reset(): void;
 }
 
@@ -36,6 +49,7 @@ export function createNavigation(memory: MemoryStorage): Navigation {
     view: 'overview',
     activeCreatorId: memory.getItem('crmActiveCreatorId') ?? 'all',
     welcomePending: memory.getItem('crmWelcomePending') === '1',
+    analysis: { range: '7d', compare: false, date: localDayKey(), focus: 'overview' },
   }));
   const remember = () => memory.setItem('crmActiveCreatorId', state.getState().activeCreatorId);
   remember();
@@ -50,6 +64,19 @@ export function createNavigation(memory: MemoryStorage): Navigation {
     closeWelcome(view) {
       forgetWelcome();
       state.setState({ welcomePending: false, ...(view && { view }) });
+    },
+    openAnalysis(view = 'income', { creatorId, range, compare, date, focus } = {}) {
+      const current = state.getState();
+      state.setState({
+        view,
+        analysis: {
+          range: range || current.analysis.range,
+          compare: Boolean(compare),
+          date: date || localDayKey(),
+          focus: focus || 'overview',
+        },
+        ...(creatorId && creatorId !== 'all' && { activeCreatorId: String(creatorId) }),
+      });
     },
     reset() {
       forgetWelcome();

@@ -1,0 +1,129 @@
+import { describe, expect, test } from 'vitest';
+import { fakeEnvironment } from '../../testing/fake-environment.ts';
+import { createService } from '../data/service.ts';
+import { textsFor } from '../texts/texts.tsx';
+import { parseAuthResponse } from './auth-answer.ts';
+import { createAuthForm } from './auth-form.ts';
+import { passwordScore } from './auth-rules.ts';
+
+function openForm(query = '', routes: Record<string, { status?: number; body?: unknown }> = {}) {
+  const world = fakeEnvironment({ routes });
+  const arrived: unknown[] = [];
+  const form = createAuthForm({
+    service: createService(world, () => 'Dovra did not answer'),
+    texts: () => textsFor('en'),
+    query: new URLSearchParams(query),
+    onAuthenticated: (payload) => arrived.push(payload),
+  });
+  return { world, arrived, form, state: () => form.state.getState() };
+}
+
+const long = 'a long enough passphrase';
+
+test.each([
+  ['invite=a&resetToken=b', 'invite'],
+  ['invite=&resetToken=b', 'reset'],
+  ['auth=login', 'login'],
+  ['', 'register'],
+])('the query "%s" opens %s', (query, mode) => {
+  expect(openForm(query).state().mode).toBe(mode);
+});
+
+test('changing the form keeps who one is and drops passwords and codes', () => {
+  const { form, state } = openForm('invite=abc');
+  form.change('email', 'a@example.com');
+  form.change('password', long);
+  form.switchMode('login');
+  expect(state().values).toMatchObject({ email: 'a@example.com', password: '', inviteToken: '' });
+});
+
+test('an empty registration with a short password marks all six fields and sends nothing', async () => {
+  const { form, state, world } = openForm();
+  form.change('password', 'elevenchars');
+  await form.submit();
+  expect(Object.keys(state().errors)).toEqual([
+    'displayName',
+    'agencyName',
+    'email',
+    'password',
+    'confirmPassword',
+    'termsAccepted',
+  ]);
+  expect(world.requests).toEqual([]);
+});
+
+test('a reset reports only the mismatch while both are wrong', async () => {
+  const { form, state } = openForm('resetToken=abc');
+  form.change('resetPassword', 'short');
+  await form.submit();
+  expect(state().errors).toEqual({ resetConfirmPassword: 'Passwords do not match' });
+});
+
+test('a sign-in asks for the code first and complains only about a wrong one', async () => {
+  const login = 'POST /api/auth/login';
+  const { form, state, world, arrived } = openForm('auth=login', {
+    [login]: { status: 401, body: { code: 'mfa_required', error: 'Needed' } },
+  });
+  await form.submit();
+  expect(state()).toMatchObject({ codeNeeded: true, error: '', errors: {} });
+  form.change('mfaCode', '12-34 5x678');
+  world.routes[login] = { status: 401, body: { code: 'mfa_invalid', error: 'Wrong code' } };
+  await form.submit();
+  expect(world.requests.at(-1)?.body.mfaCode).toBe('123456');
+  expect(state()).toMatchObject({ error: 'Wrong code', errors: { mfaCode: 'Wrong code' }, busy: false });
+  world.routes[login] = { body: { authenticated: true } };
+  await form.submit();
+  expect(arrived).toEqual([{ authenticated: true }]);
+});
+
+test('the service’s faults reach their fields', async () => {
+  const { form, state, world } = openForm('resetToken=abc', {
+    'POST /api/auth/password-reset/confirm': { status: 422, body: { error: 'Leaked', field: 'password' } },
+  });
+  form.change('resetPassword', long);
+  form.change('resetConfirmPassword', long);
+  await form.submit();
+  expect(state()).toMatchObject({ error: 'Leaked', errors: { resetPassword: 'Leaked' } });
+  world.routes['POST /api/auth/password-reset/confirm'] = 'no network';
+  await form.submit();
+  expect(state()).toMatchObject({ error: 'Dovra did not answer', errors: {} });
+});
+
+test('a reset code made for development moves on with its code filled in', async () => {
+  const { form, state } = openForm('', {
+    'POST /api/auth/password-reset/request': { body: { ok: true, devResetToken: 'xyz' } },
+  });
+  form.switchMode('forgot');
+  await form.submit();
+  expect(state()).toMatchObject({ mode: 'reset', values: { resetToken: 'xyz' } });
+  expect(state().notice).toMatch(/pasted below/);
+});
+
+describe('answers of any form', () => {
+  test.each([
+    ['', 502, { status: 502 }],
+    [' {"a":1}', 200, { a: 1 }],
+    [
+      '<h1>Bad   gateway</h1>',
+      502,
+      {
+        nonJson: true,
+        preview: '<h1>Bad gateway</h1>',
+        error: 'Server returned a non-JSON error (502). Restart the Dovra server and try again.',
+      },
+    ],
+    ['{broken', 200, { nonJson: true, error: 'Server returned an unexpected response: {broken' }],
+  ])('%j with status %i', async (body, status, expected) => {
+    expect(await parseAuthResponse(new Response(body, { status }))).toMatchObject(expected);
+  });
+});
+
+test.each([
+  ['aB1!', 0],
+  ['abcdefghijkl', 1],
+  ['abcdefghijklmnop', 2],
+  ['Abcdefghij1!x', 2],
+  ['aaaaaaaaaaaaaaaaaaaa', 3],
+])('the password %s scores %i', (value, score) => {
+  expect(passwordScore(value)).toBe(score);
+});

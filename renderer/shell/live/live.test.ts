@@ -1,0 +1,126 @@
+import { expect, test, vi } from 'vitest';
+import type { FanslySessionHealth, PurchaseAlert } from '../../../shared/desktop-bridge.ts';
+import { fakeEnvironment, manualClock, settled } from '../../testing/fake-environment.ts';
+import { createAppWindow } from '../app-window.ts';
+import { createService } from '../data/service.ts';
+import { syncStateOf } from '../state/creator-sync.ts';
+import { createNavigation } from '../state/navigation.ts';
+import { createNotices, withSession } from './notices.ts';
+import { createDiagnosticsReporter, watchForFaults } from './telemetry.ts';
+import { watchForUpdates } from './update-checks.ts';
+
+const alert = (amountCents: number) =>
+  ({ kind: 'tip', amountCents, currency: 'USD', buyer: 'Max', rawText: '', creatorId: 4 }) as PurchaseAlert;
+
+test('each purchase chimes and shows for a fresh 6.5 s', async () => {
+  let announce = (_alert: PurchaseAlert) => {};
+  const chime = vi.fn();
+  const { clock, memory } = fakeEnvironment();
+  const bridge = { onPurchaseAlert: (listener: typeof announce) => ((announce = listener), () => {}) };
+  const notices = createNotices(bridge, clock, createNavigation(memory), chime);
+  notices.start();
+  announce(alert(100));
+  await clock.pass(3000);
+  announce(alert(200));
+  await clock.pass(6000);
+  expect(notices.state.getState().purchase?.amountCents).toBe(200);
+  await clock.pass(500);
+  expect(notices.state.getState().purchase).toBeNull();
+  expect(chime).toHaveBeenCalledTimes(2);
+});
+
+test('the list of lost Fansly sessions follows each creator’s last state', () => {
+  const state = (creatorId: number, status: string) => ({ creatorId, status }) as FanslySessionHealth;
+  const updates = [
+    state(4, 'login_required'),
+    state(7, 'login_required'),
+    state(0, 'login_required'),
+    state(4, 'active'),
+  ];
+  expect(updates.reduce(withSession, [])).toEqual([state(7, 'login_required')]);
+});
+
+test('update checks keep their distance and leave a found update alone', async () => {
+  const clock = manualClock();
+  const window = Object.assign(new EventTarget(), { document: new EventTarget() }) as never as Window;
+  const bridge = {
+    getUpdateState: vi.fn(async () => ({ status: 'idle' }) as never),
+    checkForUpdates: vi.fn(async () => ({}) as never),
+  };
+  watchForUpdates(bridge, clock, window);
+  await clock.pass(500);
+  expect(bridge.checkForUpdates).toHaveBeenCalledTimes(1);
+  window.dispatchEvent(new Event('focus'));
+  await clock.pass(61_000);
+  expect(bridge.checkForUpdates).toHaveBeenCalledTimes(1);
+  window.dispatchEvent(new Event('focus'));
+  await settled();
+  expect(bridge.checkForUpdates).toHaveBeenCalledTimes(2);
+  bridge.getUpdateState.mockResolvedValue({ status: 'downloaded' } as never);
+  await clock.pass(600_000);
+  expect(bridge.getUpdateState).toHaveBeenCalledTimes(3);
+  expect(bridge.checkForUpdates).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  [{ syncing: true, lastRun: null }, 'syncing'],
+  [{ syncing: false, lastRun: { results: [] } }, null],
+  [{ syncing: false, lastRun: { results: [{ ok: true }] } }, 'done'],
+  [
+    {
+      syncing: false,
+      lastRun: { results: [{ ok: true }, { ok: false, reason: 'fansly_session_not_logged_in' }] },
+    },
+    'login',
+  ],
+  [{ syncing: false, lastRun: { results: [{ ok: false, reason: 'time-out' }] } }, 'issue'],
+  [null, null],
+])('the shell’s sync status %j reads as %s', (status, expected) => {
+  expect(syncStateOf(status)).toBe(expected);
+});
+
+test('a requested sync shows its outcome for a while; a missing login stays', async () => {
+  const rounds = [{ busy: true }, { ok: false, results: [{ ok: false, reason: 'Session ended' }] }];
+  const world = fakeEnvironment({
+    routes: { 'GET /api/creators': { body: [] } },
+    bridge: { requestCreatorSync: async () => rounds.shift()! },
+  });
+  const { sync } = createAppWindow(world, 'dark');
+  const shown = () => sync.state.getState().sync;
+  await sync.request();
+  expect(shown()).toBe('busy');
+  await world.clock.pass(3500);
+  expect(shown()).toBe('idle');
+  await sync.request(4);
+  await world.clock.pass(60_000);
+  expect(shown()).toBe('login');
+});
+
+test('failed requests are reported without their query, and never the report itself', async () => {
+  const world = fakeEnvironment({
+    routes: {
+      'GET /api/fans': { status: 500 },
+      'GET /api/notes': 'no network',
+      'POST /api/telemetry': { status: 503 },
+    },
+  });
+  const service = createService(world, () => 'No answer');
+  let shared = true;
+  const report = createDiagnosticsReporter(
+    service,
+    'windows',
+    () => '1.0',
+    () => shared,
+  );
+  watchForFaults(new EventTarget() as never, service, () => 'settings', report);
+  await service.send('/api/fans?q=secret+name');
+  await service.send('/api/notes').catch(() => undefined);
+  await settled();
+  shared = false;
+  await service.send('/api/fans');
+  const events = world.sent('POST /api/telemetry').map(({ body }) => body.event);
+  expect(events).toMatchObject([
+    { severity: 'error', code: 'http_500', context: { reason: '/api/fans', view: 'settings' } },
+    { severity: 'warning', code: 'network_request_failed', message: 'Failed to fetch' },
+  ]);
+});

@@ -1,0 +1,117 @@
+import { expect, test } from 'vitest';
+import { fakeEnvironment, settled } from '../../testing/fake-environment.ts';
+import { createAppWindow } from '../app-window.ts';
+
+const user = { id: 1, email: 'a@example.com', displayName: 'A', preferredLanguage: 'sv', mfaEnabled: false };
+const agency = { id: 1, name: 'North', slug: 'north', role: 'owner' };
+const signedIn = { body: { authenticated: true, user, agency } };
+const check = 'GET /api/auth/me';
+
+test('checks follow a failed one after 3, 6, 12 and then every 24 s, however slow the answers are', async () => {
+  const world = fakeEnvironment({ routes: { [check]: { status: 503, body: 'no json' } } });
+  const { session } = createAppWindow(world, 'dark');
+  session.start();
+  await settled();
+  expect(session.state.getState().auth).toMatchObject({ unavailable: true, code: 'cloud_unavailable' });
+
+  const starts: number[] = [];
+  let seen = 1;
+  for (let second = 1; second <= 93; second++) {
+    await world.clock.pass(1000);
+    if (world.sent(check).length > seen) starts.push(second);
+    seen = world.sent(check).length;
+  }
+  expect(starts).toEqual([3, 9, 21, 45, 69, 93]);
+
+  world.routes[check] = { body: { authenticated: false } };
+  world.networkReturns();
+  await settled();
+  expect(session.state.getState().auth).toMatchObject({ ready: true, authenticated: false });
+  expect(session.state.getState().auth.unavailable).toBeUndefined();
+  seen = world.sent(check).length;
+  await world.clock.pass(100_000);
+  world.networkReturns();
+  expect(world.sent(check)).toHaveLength(seen);
+});
+
+test('the answer to a check that another has overtaken is dropped', async () => {
+  let answerFirst = (_answer: object) => {};
+  const world = fakeEnvironment({
+    routes: { [check]: () => new Promise((resolve) => (answerFirst = resolve)) },
+  });
+  const { session } = createAppWindow(world, 'dark');
+  session.start();
+  await settled();
+  world.routes[check] = signedIn;
+  session.retry();
+  await settled();
+  answerFirst({ status: 503 });
+  await settled();
+  expect(session.state.getState().auth.authenticated).toBe(true);
+});
+
+test('a refused logout keeps everything; a confirmed one leaves nothing behind', async () => {
+  const refusal = { status: 503, body: { error: 'The cloud is away' } };
+  const world = fakeEnvironment({
+    routes: { [check]: signedIn, 'POST /api/auth/logout': refusal },
+    stored: { crmWelcomePending: '1', crmActiveCreatorId: '7' },
+  });
+  const { session, workspace } = createAppWindow(world, 'dark');
+  session.start();
+  await settled();
+  workspace.creators.set([{ id: 7 } as never]);
+
+  await session.logout();
+  expect(session.state.getState()).toMatchObject({ logoutError: 'The cloud is away', isLoggingOut: false });
+  expect(session.state.getState().auth.authenticated).toBe(true);
+  expect(workspace.creators.state.getState().value).toHaveLength(1);
+
+  world.routes['POST /api/auth/logout'] = { body: { ok: true } };
+  await session.logout();
+  expect(session.state.getState().auth.authenticated).toBe(false);
+  expect(workspace.creators.state.getState().value).toEqual([]);
+  expect(world.memory.getItem('crmWelcomePending')).toBeNull();
+  expect(world.memory.getItem('crmActiveCreatorId')).toBe('all');
+  expect(world.visits).toEqual(['/']);
+});
+
+test('a sign-in leaves its marks for the page that it loads', async () => {
+  const world = fakeEnvironment();
+  const app = createAppWindow(world, 'dark');
+  app.completeSignIn({ ...signedIn.body, expiresAt: '', isNewAccount: true } as never);
+  await world.clock.pass(40);
+  expect(world.visits).toEqual(['reload']);
+  const next = createAppWindow(world, 'dark');
+  expect(next.preferences.state.getState().language).toBe('sv');
+  expect(next.navigation.state.getState().welcomePending).toBe(true);
+});
+
+test('a window without a language takes the account’s; one with a language stores its own on the account', async () => {
+  const change = 'PATCH /api/auth/language';
+  const fresh = fakeEnvironment({ routes: { [check]: signedIn } });
+  const first = createAppWindow(fresh, 'dark');
+  first.session.start();
+  await settled();
+  expect(first.preferences.state.getState().language).toBe('sv');
+  expect(fresh.sent(change)).toEqual([]);
+
+  const world = fakeEnvironment({
+    routes: { [check]: signedIn, [change]: { status: 503 } },
+    stored: { dovraLanguage: 'en' },
+  });
+  const { session, preferences } = createAppWindow(world, 'dark');
+  session.start();
+  await settled();
+  expect(preferences.state.getState().language).toBe('en');
+  expect(world.sent(change).map(({ body }) => body)).toEqual([{ preferredLanguage: 'en' }]);
+
+  // A refusal isn't followed by another try until something changes.
+  preferences.setTheme('light');
+  await settled();
+  expect(world.sent(change)).toHaveLength(1);
+  world.routes[change] = ({ body }) => ({ body: { user: { ...user, ...body } } });
+  preferences.setLanguage('sv');
+  preferences.setLanguage('en');
+  await settled();
+  expect(session.state.getState().auth.user?.preferredLanguage).toBe('en');
+});

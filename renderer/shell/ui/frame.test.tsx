@@ -1,0 +1,88 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { useState } from 'react';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { WindowState } from '../../../shared/desktop-bridge.ts';
+import { AppErrorBoundary } from './error-boundary.tsx';
+import { DesktopModal } from './modal.tsx';
+import { WindowsTitleBar } from './title-bar.tsx';
+
+afterEach(() => {
+  cleanup();
+  document.documentElement.lang = 'en';
+});
+
+test('a screen that can’t be drawn gives way to a restart in the page’s language', () => {
+  document.documentElement.lang = 'sv';
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const Broken = () => {
+    throw new Error('No such row');
+  };
+  render(
+    <AppErrorBoundary>
+      <Broken />
+    </AppErrorBoundary>,
+  );
+  expect(screen.getByRole('heading').textContent).toBe('Dovra behöver startas om');
+  expect(screen.getByText('No such row')).toBeTruthy();
+  expect(log).toHaveBeenCalledWith('Dovra render error', expect.any(Error), expect.any(String));
+  log.mockRestore();
+});
+
+test('the title bar is only there on Windows and follows the shell', async () => {
+  const { container, unmount } = render(<WindowsTitleBar bridge={{ platform: 'darwin' }} />);
+  expect(container.textContent).toBe('');
+  unmount();
+
+  let push = (_state: WindowState) => {};
+  const closeWindow = vi.fn(() => Promise.reject(new Error('gone')));
+  const bridge = {
+    platform: 'win32',
+    closeWindow,
+    onWindowState: (listener: typeof push) => ((push = listener), () => {}),
+  };
+  const bar = render(<WindowsTitleBar bridge={bridge} />);
+  screen.getByRole('button', { name: 'Restore Dovra to a window' });
+  act(() => push({ platform: 'win32', fullscreen: false, minimized: false }));
+  screen.getByRole('button', { name: 'Enter fullscreen' });
+  fireEvent.click(screen.getByRole('button', { name: 'Close Dovra' }));
+  expect(closeWindow).toHaveBeenCalled();
+  expect(document.documentElement.className).toContain('dovraWindowsDesktop');
+  bar.unmount();
+  expect(document.documentElement.className).toBe('');
+});
+
+test('a dialog keeps the keyboard, closes as its caller now wants, and gives the focus back', async () => {
+  const closed: number[] = [];
+  function Page() {
+    const [round, setRound] = useState(0);
+    return (
+      <>
+        <button onClick={() => setRound(round + 1)}>open</button>
+        {round > 0 && (
+          <DesktopModal title="Team" onClose={() => (closed.push(round), round > 1 && setRound(0))}>
+            <button onClick={() => setRound(2)}>work</button>
+          </DesktopModal>
+        )}
+      </>
+    );
+  }
+  render(<Page />);
+  const opener = screen.getByText('open');
+  opener.focus();
+  fireEvent.click(opener);
+  const close = screen.getByRole('button', { name: 'Close Team' });
+  await vi.waitFor(() => expect(document.activeElement).toBe(close));
+  const work = screen.getByText('work');
+  fireEvent.keyDown(close, { key: 'Tab', shiftKey: true });
+  expect(document.activeElement).toBe(work);
+  fireEvent.keyDown(work, { key: 'Tab' });
+  expect(document.activeElement).toBe(close);
+
+  fireEvent.mouseDown(work);
+  expect(closed).toEqual([]);
+  fireEvent.click(work);
+  fireEvent.keyDown(window, { key: 'Escape' });
+  expect(closed).toEqual([2]);
+  expect(document.activeElement).toBe(opener);
+});

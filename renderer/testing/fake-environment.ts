@@ -1,0 +1,89 @@
+import type { DesktopBridge } from '../../shared/desktop-bridge.ts';
+import type { Clock, Environment } from '../shell/environment.ts';
+import { createMemoryStorage } from '../shell/memory-storage.ts';
+
+/** What a fake service answers: a body, or a status with a body, or a network failure. */
+type Answer = { status?: number; body?: unknown; headers?: Record<string, string> } | 'no network';
+export type Route = Answer | ((request: { path: string; body: any }) => Answer | Promise<Answer>);
+
+/** Time that only moves when a test says so. */
+export function manualClock() {
+  let time = 0;
+  let tasks: { at: number; run: () => void; every?: number }[] = [];
+  const add = (task: (typeof tasks)[number]) => {
+    tasks.push(task);
+    return () => void (tasks = tasks.filter((other) => other !== task));
+  };
+  const clock: Clock = {
+    now: () => time,
+    after: (delay, run) => add({ at: time + delay, run }),
+    every: (delay, run) => add({ at: time + delay, run, every: delay }),
+  };
+  return {
+    ...clock,
+    /** Runs what falls due, and lets each task's promises settle before the next. */
+    async pass(milliseconds: number) {
+      const end = time + milliseconds;
+      for (;;) {
+        await settled();
+        const next = tasks.filter(({ at }) => at <= end).sort((a, b) => a.at - b.at)[0];
+        if (!next) break;
+        time = next.at;
+        if (next.every) next.at += next.every;
+        else tasks = tasks.filter((task) => task !== next);
+        next.run();
+      }
+      time = end;
+    },
+  };
+}
+
+/** Long enough for a chain of promises without timers. */
+export const settled = () => new Promise<void>((resolve) => setTimeout(resolve));
+
+/** A world for the window's state: scripted answers, manual time and a page that only records what happens to it. */
+export function fakeEnvironment({ routes = {}, bridge = {}, stored = {} } = {}) {
+  const requests: { route: string; body: any }[] = [];
+  const visits: string[] = [];
+  const online = new Set<() => void>();
+  const memory = createMemoryStorage({ name: '' });
+  for (const [key, value] of Object.entries(stored)) memory.setItem(key, value);
+  const clock = manualClock();
+
+  const fetch: Environment['fetch'] = async (input, init) => {
+    const path = input as string;
+    const route = `${init?.method ?? 'GET'} ${path}`;
+    const body: unknown = typeof init?.body === 'string' ? JSON.parse(init.body) : undefined;
+    requests.push({ route, body });
+    const scripted = routes[route] ?? routes[route.split('?')[0]!] ?? { status: 404, body: {} };
+    const answer = typeof scripted === 'function' ? await scripted({ path, body }) : scripted;
+    init?.signal?.throwIfAborted();
+    if (answer === 'no network') throw new TypeError('Failed to fetch');
+    const text = typeof answer.body === 'string' ? answer.body : JSON.stringify(answer.body ?? {});
+    return new Response(text, { status: answer.status ?? 200, headers: answer.headers });
+  };
+
+  const environment: Environment = {
+    fetch,
+    clock,
+    memory,
+    bridge,
+    page: {
+      reload: () => visits.push('reload'),
+      leaveFor: (address) => visits.push(address),
+      onOnline(listener) {
+        online.add(listener);
+        return () => online.delete(listener);
+      },
+    },
+  };
+  return {
+    ...environment,
+    clock,
+    routes,
+    requests,
+    visits,
+    sent: (route: string) => requests.filter((request) => request.route === route),
+    networkReturns: () => [...online].forEach((listener) => listener()),
+  };
+}

@@ -1,0 +1,219 @@
+import type { Browser, BrowserContext, Page } from 'playwright-core';
+import { chromium } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
+import { findBrowser } from '../scripts/browser.mjs';
+import { startCloudStandIn, type CloudStandIn } from '../server/testing/cloud-stand-in.ts';
+import { startTestService, type Member, type TestService } from '../server/testing/test-service.ts';
+
+// The built window in a real browser on the real service, with the product's cloud on a local port.
+
+const password = 'a long enough passphrase';
+let service: TestService;
+let cloud: CloudStandIn;
+let browser: Browser;
+const contexts: BrowserContext[] = [];
+
+beforeAll(async () => {
+  cloud = await startCloudStandIn();
+  service = await startTestService({
+    env: { ...cloud.env, EMAIL_PROVIDER: 'resend', RESEND_API_KEY: 'key' },
+    http: fetch,
+  });
+  browser = await chromium.launch({ executablePath: findBrowser() ?? undefined, args: ['--no-sandbox'] });
+});
+afterEach(async () => {
+  await Promise.all(contexts.splice(0).map((context) => context.close()));
+});
+afterAll(async () => {
+  await browser?.close();
+  await service?.stop();
+  await cloud?.stop();
+});
+
+/** A window of its own, with its own session. */
+async function openWindow(path = '/', member?: Member): Promise<Page> {
+  const context = await browser.newContext({ acceptDownloads: true });
+  contexts.push(context);
+  context.setDefaultTimeout(15_000);
+  if (member) await context.addCookies([{ name: 'crm_session', value: member.token, url: service.baseUrl }]);
+  const page = await context.newPage();
+  await page.goto(service.baseUrl + path);
+  return page;
+}
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
+
+describe('the way in', () => {
+  test('a registration names every fault, then opens a workspace of its own', async () => {
+    const page = await openWindow();
+    await button(page, 'Create agency workspace').click();
+    for (const fault of [
+      'Enter your name',
+      'Enter your agency name',
+      'Enter a valid email address',
+      'Use 12–128 characters',
+      'Accept the Terms and Privacy Policy',
+    ]) {
+      await page.getByText(fault, { exact: true }).waitFor();
+    }
+    await expect
+      .poll(() => page.evaluate(() => document.activeElement?.getAttribute('name')))
+      .toBe('displayName');
+
+    await page.getByLabel('Your name').fill('Astrid');
+    await page.getByLabel('Agency name').fill('Nordljus');
+    await page.getByLabel('Email').fill('astrid@example.com');
+    await page.getByLabel('Password', { exact: true }).fill(password);
+    await page.getByLabel('Confirm password').fill(`${password}!`);
+    await page.getByRole('checkbox').check();
+    await page.keyboard.press('Enter');
+    await page.getByText('Passwords do not match').waitFor();
+    await page.getByLabel('Confirm password').fill(password);
+    await page.keyboard.press('Enter');
+
+    await page.getByRole('heading', { name: 'General settings' }).waitFor();
+    expect(await button(page, 'Employees').getAttribute('title')).toBe(
+      'Add your first creator to unlock this workspace',
+    );
+  });
+
+  test('an account with two-factor sign-in asks for its code', async () => {
+    cloud.account({ email: 'maja@example.com', password, mfaCode: '123456', agency: 'Fjord' });
+    const page = await openWindow('/?auth=login');
+    await page.getByLabel('Email').fill('maja@example.com');
+    await page.getByLabel('Password', { exact: true }).fill(password);
+    await page.keyboard.press('Enter');
+
+    const code = page.getByLabel('Authenticator code');
+    await code.waitFor();
+    await expect.poll(() => code.evaluate((field) => field === document.activeElement)).toBe(true);
+    await page.keyboard.type('99 99-99x');
+    await page.keyboard.press('Enter');
+    await page.getByRole('alert').filter({ hasText: 'Enter your code' }).waitFor();
+    await code.fill('123 456');
+    await page.keyboard.press('Enter');
+    await page.getByRole('heading', { name: 'General settings' }).waitFor();
+  });
+
+  test('an outage heals by itself on schedule, and at once when the network returns', async () => {
+    const context = await browser.newContext();
+    contexts.push(context);
+    const page = await context.newPage();
+    await page.clock.install();
+    let checks = 0;
+    let isDown = true;
+    await page.route('**/api/auth/me', (route) => {
+      checks++;
+      return isDown ? route.fulfill({ status: 503, body: '' }) : route.continue();
+    });
+    await page.goto(service.baseUrl);
+    await page.getByRole('heading', { name: 'Dovra Cloud is temporarily unavailable' }).waitFor();
+
+    for (const [seconds, expected] of [
+      [3, 2],
+      [6, 3],
+      [12, 4],
+      [24, 5],
+      [24, 6],
+    ] as const) {
+      await page.clock.runFor((seconds - 1) * 1000);
+      expect(checks).toBe(expected - 1);
+      await page.clock.runFor(1000);
+      await expect.poll(() => checks).toBe(expected);
+    }
+    isDown = false;
+    await context.setOffline(true);
+    await context.setOffline(false);
+    await page.getByRole('heading', { name: 'Create your Dovra workspace' }).waitFor();
+  });
+});
+
+test('an invited manager joins and gets only the creators that were chosen', async () => {
+  const owner = service.owner('Polaris');
+  service.creator(owner.agencyId, 'mira');
+  const ebba = service.creator(owner.agencyId, 'ebba');
+  const page = await openWindow('/', owner);
+  await button(page, 'Add an employee').click();
+  await page.getByLabel('Name', { exact: true }).fill('Jonas');
+  await page.getByLabel('Email address').fill('jonas@example.com');
+  await button(page, 'Send invite').click();
+  await page.getByText('Choose at least one creator this manager can access.').waitFor();
+  await page.getByRole('checkbox', { name: /ebba/ }).check();
+  await button(page, 'Send invite').click();
+  await page.getByText('Invitation delivered.').waitFor();
+  await page.getByRole('cell', { name: 'Assigned to ebba' }).waitFor();
+
+  const mail = JSON.stringify(cloud.callsTo('POST /emails').at(-1)?.body);
+  const code = /invite=([\w-]+)/.exec(mail)?.[1];
+  const guest = await openWindow(`/?invite=${code}`);
+  await guest.getByLabel('Your name').fill('Jonas');
+  await guest.getByLabel('Email').fill('jonas@example.com');
+  await guest.getByLabel('Password', { exact: true }).fill(password);
+  await guest.getByLabel('Confirm password').fill(password);
+  await button(guest, 'Accept invite').click();
+  await guest.getByRole('heading', { name: 'General settings' }).waitFor();
+  expect(await button(guest, 'Employees').count()).toBe(0);
+  expect(await button(guest, 'Security & activity').count()).toBe(0);
+  const creators = await guest.evaluate(
+    async () => (await fetch('/api/creators')).json() as Promise<{ id: number }[]>,
+  );
+  expect(creators.map(({ id }) => id)).toEqual([ebba]);
+
+  await page.reload();
+  const row = page.getByRole('row', { name: /Jonas/ });
+  await row.getByText('Active employee').waitFor();
+  await button(page, 'Remove').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Remove' }).click();
+  await page.getByText('Employee access removed.').waitFor();
+  expect(await row.count()).toBe(0);
+});
+
+test('the language changes every text at once, stays with the account and outlasts a reload', async () => {
+  const owner = service.owner('Aurora');
+  const page = await openWindow('/', owner);
+  await button(page, 'SV').click();
+  await page.getByRole('heading', { name: 'Allmänna inställningar' }).waitFor();
+  expect(await page.evaluate(() => document.documentElement.lang)).toBe('sv');
+  await expect.poll(async () => (await owner.get('/api/auth/me')).body.user.preferredLanguage).toBe('sv');
+  await button(page, 'Mörkt läge').click();
+  await page.reload();
+  await page.getByRole('heading', { name: 'Allmänna inställningar' }).waitFor();
+  expect(await page.evaluate(() => document.documentElement.dataset.theme)).toBe('dark');
+  // Nothing of it is left on the disk.
+  expect(await page.evaluate(() => localStorage.length + sessionStorage.length)).toBe(0);
+
+  const another = await openWindow('/', owner);
+  await another.getByRole('heading', { name: 'Allmänna inställningar' }).waitFor();
+});
+
+test('an owner takes the data along and then deletes the workspace', async () => {
+  const page = await openWindow();
+  await page.getByLabel('Your name').fill('Siv');
+  await page.getByLabel('Agency name').fill('Brief Agency');
+  await page.getByLabel('Email').fill('siv@example.com');
+  await page.getByLabel('Password', { exact: true }).fill(password);
+  await page.getByLabel('Confirm password').fill(password);
+  await page.getByRole('checkbox').check();
+  await button(page, 'Create agency workspace').click();
+  await button(page, 'Agency').click();
+
+  const download = page.waitForEvent('download');
+  await button(page, 'Download my data').click();
+  expect((await download).suggestedFilename()).toBe('dovra-brief-agency-export.json');
+  await page.getByText('Your secure data export was downloaded.').waitFor();
+
+  await button(page, 'Permanently delete workspace').click();
+  const dialog = page.getByRole('dialog');
+  const confirm = dialog.getByRole('button', { name: 'Delete everything permanently' });
+  await dialog.getByLabel('Current password').fill('not my password');
+  await dialog.getByLabel('Type brief-agency to confirm').fill('Brief-agency');
+  await dialog.getByRole('checkbox').check();
+  expect(await confirm.isDisabled()).toBe(true);
+  await dialog.getByLabel('Type brief-agency to confirm').fill('brief-agency');
+  await confirm.click();
+  await dialog.getByText('Current password is incorrect.').waitFor();
+  await dialog.getByLabel('Current password').fill(password);
+  await confirm.click();
+  await page.getByRole('heading', { name: 'Create your Dovra workspace' }).waitFor();
+  expect(service.db.value('SELECT count(*) FROM agencies WHERE slug = ?', ['brief-agency'])).toBe(0);
+});
