@@ -4,6 +4,7 @@ import type { AccessScope, Scope } from '../auth/scope.ts';
 import { refuse } from '../base/errors.ts';
 import { listPage, queryText, sendListPage } from '../base/list-page.ts';
 import type { Reader } from '../store/database.ts';
+import { fanSearchTerms } from '../store/fan-search.ts';
 import type { FanRow, MessageRow } from '../store/rows.ts';
 import { creatorWhere, fanDetails, requireFanAccess, scopeParams } from './fan-reads.ts';
 
@@ -15,11 +16,11 @@ export function createFanReadRoutes(deps: { db: Reader; scope: AccessScope }) {
     const scope = requestedScope(deps.scope, request);
     const page = listPage(request, { defaultLimit: 80, maxLimit: 200 });
     const params = { ...scopeParams(scope, signedIn(request).agency.id), ...page };
-    const search = queryText(request.query.q).trim();
+    const search = queryText(request.query.q).replaceAll('\0', '').trim();
     const { rows, total } = search
       ? searchFans(db, scope, { ...params, pattern: `%${search}%` })
       : {
-          rows: fansBySpend(db, creatorWhere(scope, 'f.creator_id'), params),
+          rows: fansBySpend(db, scope, params),
           total: fanCount(db, scope, params),
         };
     sendListPage(response, rows, { ...page, total });
@@ -69,36 +70,42 @@ const fanCount = (db: Reader, scope: Scope, params: ScopedPage): number =>
     params,
   )!;
 
-/** One row more than the page, which tells whether there is a next one. */
-const fansBySpend = (db: Reader, condition: string, params: ScopedPage & { ids?: string }): FanListEntry[] =>
+const bySpend = 'total_spend_cents DESC, updated_at DESC, id';
+
+/**
+ * The rows of a page, from the ids that `page` selects: chosen by an index alone, so that only a page's worth of fans
+ * is ever read. Pages hold one row more than is shown, which tells whether there is a next one.
+ */
+const fanRows = (db: Reader, page: string, params: Readonly<Record<string, string | number | null>>) =>
   db.all<FanListEntry>(
-    `SELECT f.*, c.display_name AS creator_name FROM fans f JOIN creators c ON c.id = f.creator_id
-     WHERE ${condition}
-     ORDER BY f.total_spend_cents DESC, f.updated_at DESC, f.id LIMIT @limit + 1 OFFSET @offset`,
-    params,
-  );
-
-const isNamed = 'f.handle LIKE @pattern OR f.display_name LIKE @pattern OR f.platform_fan_id LIKE @pattern';
-
-function searchFans(db: Reader, scope: Scope, params: ScopedPage & { pattern: string }) {
-  // The search index knows runs of three characters; a shorter text can only be found by reading the names.
-  const candidates = /[^%_]{3}/u.test(params.pattern)
-    ? `(SELECT rowid AS id FROM fan_search WHERE handle LIKE @pattern
-        UNION SELECT rowid FROM fan_search WHERE display_name LIKE @pattern
-        UNION SELECT rowid FROM fan_search WHERE platform_fan_id LIKE @pattern) found CROSS JOIN fans f USING (id)`
-    : 'fans f';
-  const found = db.all<{ id: number }>(
-    `SELECT f.id FROM ${candidates} WHERE ${creatorWhere(scope, 'f.creator_id')} AND (${isNamed})
+    `SELECT f.*, c.display_name AS creator_name
+     FROM (${page}) CROSS JOIN fans f USING (id) JOIN creators c ON c.id = f.creator_id
      ORDER BY f.total_spend_cents DESC, f.updated_at DESC, f.id`,
     params,
   );
-  const shown = found.slice(params.offset, params.offset + params.limit + 1).map(({ id }) => id);
-  const rows = fansBySpend(db, 'f.id IN (SELECT value FROM json_each(@ids))', {
-    ...params,
-    offset: 0,
-    ids: JSON.stringify(shown),
-  });
-  return { rows, total: found.length };
+
+const fansBySpend = (db: Reader, scope: Scope, params: ScopedPage) =>
+  fanRows(
+    db,
+    `SELECT id FROM fans WHERE ${creatorWhere(scope)} ORDER BY ${bySpend} LIMIT @limit + 1 OFFSET @offset`,
+    params,
+  );
+
+function searchFans(db: Reader, scope: Scope, params: ScopedPage & { pattern: string }) {
+  const terms = fanSearchTerms(params.pattern);
+  const candidates = terms
+    ? 'fan_search s CROSS JOIN fans f ON f.id = s.rowid WHERE fan_search MATCH @terms AND'
+    : 'fans f WHERE';
+  const { total, ids } = db.get<{ total: number; ids: string }>(
+    `WITH found AS MATERIALIZED (
+       SELECT f.id, f.total_spend_cents, f.updated_at FROM ${candidates} ${creatorWhere(scope, 'f.creator_id')}
+         AND (f.handle LIKE @pattern OR f.display_name LIKE @pattern OR f.platform_fan_id LIKE @pattern))
+     SELECT (SELECT COUNT(*) FROM found) AS total, (
+       SELECT json_group_array(id) FROM (
+         SELECT id FROM found ORDER BY ${bySpend} LIMIT @limit + 1 OFFSET @offset)) AS ids`,
+    { ...params, terms },
+  )!;
+  return { rows: fanRows(db, 'SELECT value AS id FROM json_each(@ids)', { ids }), total };
 }
 
 export interface InboxRow extends FanListEntry {
@@ -113,8 +120,9 @@ const conversations = (db: Reader, scope: Scope, params: ScopedPage): InboxRow[]
   db.all<InboxRow>(
     `SELECT f.*, c.display_name AS creator_name, m.body AS last_message_body,
        m.direction AS last_message_direction, m.created_at AS last_message_created_at, a.message_count
-     FROM (SELECT * FROM fan_activity WHERE ${creatorWhere(scope)}
-           ORDER BY active_at DESC, fan_id LIMIT @limit + 1 OFFSET @offset) a
+     FROM (SELECT fan_id FROM fan_activity WHERE ${creatorWhere(scope)}
+           ORDER BY active_at DESC, fan_id LIMIT @limit + 1 OFFSET @offset)
+     CROSS JOIN fan_activity a USING (fan_id)
      JOIN fans f ON f.id = a.fan_id
      JOIN creators c ON c.id = f.creator_id
      LEFT JOIN messages m ON m.id = a.last_message_id

@@ -103,6 +103,7 @@ test('the search finds a text anywhere in the names, whatever its length, with i
   expect(await search('s%light')).toEqual(['Starlight']);
   expect(await search('st_r')).toEqual(['MOONSTAR', 'Quiet', 'Starlight']);
   expect(await search('nothing')).toEqual([]);
+  expect(await search('"star\0"')).toEqual([]);
   expect(await search("'); DROP")).toEqual([]);
 
   const page = await owner.get('/api/fans?q=star&limit=2');

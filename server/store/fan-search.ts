@@ -8,8 +8,8 @@ const remove = `
   INSERT INTO fan_search (fan_search, rowid, ${columns.join(', ')}) VALUES ('delete', OLD.id, ${values('OLD')});`;
 
 /**
- * Finds the fans with a text anywhere in their names: reading 100,000 of them takes 100 ms, this index a tenth of one.
- * It serves LIKE patterns with three plain characters in a row, and holds no copy of the names.
+ * Finds the fans with a text anywhere in their names: reading 100,000 of them takes 100 ms, this index one or two. It
+ * holds every run of three characters, but no copy of the names.
  */
 export const fanSearch: Derived = {
   tables: {
@@ -23,3 +23,24 @@ export const fanSearch: Derived = {
   },
   fill: `INSERT INTO fan_search (fan_search) VALUES ('rebuild');`,
 };
+
+/**
+ * What to ask the index for the fans that a LIKE pattern may match; they still have to be compared with it. Null when
+ * the pattern has no three plain characters in a row, and only reading the names helps.
+ */
+export function fanSearchTerms(pattern: string): string | null {
+  const terms = pattern.split(/[%_]+/).flatMap((text) => {
+    const characters = [...text];
+    // Side by side the threes cover the text with the fewest look-ups; the last one may overlap.
+    const starts = characters.map((_, index) => index).filter((index) => index % 3 === 0);
+    return characters.length < 3
+      ? []
+      : starts.map((start) =>
+          characters
+            .slice(Math.min(start, characters.length - 3))
+            .slice(0, 3)
+            .join(''),
+        );
+  });
+  return terms.length ? terms.map((term) => `"${term.replaceAll('"', '""')}"`).join(' AND ') : null;
+}
