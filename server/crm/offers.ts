@@ -131,24 +131,23 @@ export function attributePurchaseToPpv(db: Writer, purchase: AttributablePurchas
 }
 
 /**
- * The newest offers that the purchase may belong to. Stored times have two text forms, so instants are compared;
- * both forms begin with the UTC day, by which the index cuts the fan's history down first.
+ * The newest offers that the purchase may belong to: those to the fan, and those whose fan is unknown. Stored times
+ * have two text forms, so instants are compared; both forms begin with the UTC day, by which the index cuts the
+ * history down first.
  */
 function candidateOffers(db: Writer, { agencyId, creatorId, fanId, createdAt }: AttributablePurchase) {
   const boughtAt = parseInstant(createdAt);
   const [from, to] = [boughtAt - offerLifeMs, boughtAt + clockSlackMs];
+  const current = `creator_id = @creatorId AND status IN ('prepared', 'sent')
+    AND sent_at >= @fromDay AND sent_at < @toDay`;
   return db
     .all<PpvOfferRow & { media: string }>(
       `SELECT *, (
-         SELECT json_group_array(identity) FROM (
-           SELECT vault_item_id AS identity FROM ppv_offer_media WHERE offer_id = o.id AND role = 'paid'
-           UNION ALL
-           SELECT fansly_media_id FROM ppv_offer_media WHERE offer_id = o.id AND role = 'paid')
-         WHERE identity IS NOT NULL) AS media
-       FROM ppv_offers o
-       WHERE (fan_id = @fanId OR fan_id IS NULL) AND creator_id = @creatorId AND agency_id = @agencyId
-         AND status IN ('prepared', 'sent') AND sent_at >= @fromDay AND sent_at < @toDay
-         AND julianday(sent_at) BETWEEN julianday(@from) AND julianday(@to)
+         SELECT json_group_array(json_array(vault_item_id, fansly_media_id)) FROM ppv_offer_media
+         WHERE offer_id = offers.id AND role = 'paid') AS media
+       FROM (SELECT * FROM ppv_offers WHERE fan_id = @fanId AND ${current}
+             UNION ALL SELECT * FROM ppv_offers WHERE fan_id IS NULL AND ${current}) AS offers
+       WHERE +agency_id = @agencyId AND julianday(sent_at) BETWEEN julianday(@from) AND julianday(@to)
        ORDER BY julianday(sent_at) DESC, id DESC LIMIT 40`,
       {
         agencyId,
@@ -160,7 +159,10 @@ function candidateOffers(db: Writer, { agencyId, creatorId, fanId, createdAt }: 
         toDay: isoOf(to + 2 * oneDayMs).slice(0, 10),
       },
     )
-    .map((offer) => ({ ...offer, mediaIds: JSON.parse(offer.media) as (string | number)[] }));
+    .map((offer) => {
+      const media = JSON.parse(offer.media) as (string | number | null)[][];
+      return { ...offer, mediaIds: media.flat().filter((id) => id !== null) };
+    });
 }
 
 const isoOf = (millis: number) => new Date(millis).toISOString();

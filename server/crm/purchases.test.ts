@@ -86,6 +86,26 @@ describe('one sale seen live and read from its message', () => {
     expect(books()).toEqual(sold(1));
   });
 
+  test('finds its offer by the medium that only the message names', async () => {
+    const fanId = (await buy({ sourceHash: 'fansly:tip', type: 'tip' })).fan.id;
+    const offers = ['media-9', 'media-1:5'].map((medium) => {
+      const offerId = service.db.run(
+        `INSERT INTO ppv_offers (agency_id, creator_id, fan_id, script_title, price_cents, status, sent_at)
+         VALUES (?, ?, ?, 'PPV', 1500, 'sent', ?)`,
+        [owner.agencyId, creatorId, fanId, at(-hour)],
+      ).id;
+      service.db.run('INSERT INTO ppv_offer_media (offer_id, fansly_media_id) VALUES (?, ?)', [
+        offerId,
+        medium,
+      ]);
+      return offerId;
+    });
+    expect((await buy({ sourceHash: 'fansly:toast' })).ppvAttribution).toBeNull();
+    const match = { offerId: offers[1], confidence: 'exact', reason: 'media' };
+    expect((await verified('1:5')).ppvAttribution).toEqual(match);
+    expect((await verified('1:5')).ppvAttribution).toBeNull();
+  });
+
   test('moves to the better-known buyer', async () => {
     await buy({ sourceHash: 'fansly:a', fan: { platformFanId: 'handle:lark7', handle: '@Lark7' } });
     await verified('1:4');

@@ -22,10 +22,10 @@ export function findVaultItem(db: Reader, creatorId: number, medium: NamedMedium
   if (named) return named;
   for (const identity of new Set(fanslyIdentities(medium))) {
     const item = db.get<VaultItemRow>(
-      `SELECT * FROM vault_items
-       WHERE creator_id = @creatorId
-         AND (fansly_media_id = @identity OR account_media_id = @identity OR media_id = @identity)
-       ORDER BY id DESC LIMIT 1`,
+      `SELECT * FROM vault_items WHERE id = (SELECT MAX(id) FROM (
+         SELECT id FROM vault_items WHERE creator_id = @creatorId AND fansly_media_id = @identity
+         UNION ALL SELECT id FROM vault_items WHERE creator_id = @creatorId AND account_media_id = @identity
+         UNION ALL SELECT id FROM vault_items WHERE creator_id = @creatorId AND media_id = @identity))`,
       { creatorId, identity },
     );
     if (item) return item;

@@ -29,8 +29,10 @@ export function createVaultRoutes(deps: {
     const params = scopeParams(visible, signedIn(request).agency.id);
     const { limit, offset } = listPage(request, { defaultLimit: 100 });
     const rows = db.all<VaultItemRow>(
-      `SELECT * FROM vault_items WHERE ${creatorWhere(visible)}
-       ORDER BY created_at DESC, id DESC LIMIT @limit OFFSET @offset`,
+      `SELECT * FROM vault_items WHERE id IN (
+         SELECT id FROM vault_items WHERE ${creatorWhere(visible)}
+         ORDER BY created_at DESC, id DESC LIMIT @limit OFFSET @offset)
+       ORDER BY created_at DESC, id DESC`,
       { ...params, limit: limit + 1, offset },
     );
     const albums = db.all<JsonObject & { count: number }>(
