@@ -16,10 +16,14 @@ export interface DashboardPayload {
   dailyRevenue: DailyRevenueRow[];
   revenueGoal: RevenueGoalProgress | null;
   yesterdayHighlights: YesterdayHighlights;
-  smartLists: Record<'whales' | 'vip' | 'cold' | 'newFans' | 'needsFollowUp', unknown[]>;
+  /** The first fans of each list; `smartListCounts` tells how many belong to it. */
+  smartLists: Record<SmartList, unknown[]>;
+  smartListCounts: Record<SmartList, number>;
   /** Only on pushes: the change came from live Fansly data. */
   isRealtime?: boolean;
 }
+
+export type SmartList = 'whales' | 'vip' | 'cold' | 'newFans' | 'needsFollowUp';
 
 export interface AmountAndCount {
   amount_cents: number;

@@ -47,6 +47,7 @@ test('an agency without creators has a whole dashboard of zeros', async () => {
     monthlyTotal: { amount_cents: 0, count: 0 },
     allTimeTotal: { amount_cents: 0, count: 0 },
     allTimeFollowersTotal: 0,
+    smartListCounts: { whales: 0, vip: 0, cold: 0, newFans: 0, needsFollowUp: 0 },
     ...Object.fromEntries(
       `eventTotals monthlyEventTotals monthlyCreatorRevenue monthlyCreatorBreakdown allTimeCreatorBreakdown
        allTimeEventTotals allTimeDailyRevenue topFans recentEvents dailyRevenue`

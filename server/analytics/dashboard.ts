@@ -30,7 +30,10 @@ interface Buckets {
 type CreatorSums = Buckets & { creator_id: number; total_cents: number };
 
 export type Dashboard = (scope: string | number, agencyId: number) => DashboardPayload;
-export type SmartLists = (scope: string | number, agencyId: number) => DashboardPayload['smartLists'];
+export type SmartLists = (
+  scope: string | number,
+  agencyId: number,
+) => Pick<DashboardPayload, 'smartLists' | 'smartListCounts'>;
 
 /**
  * Every figure of the overview, insights and income screens for one scope, from the database as it stands. It is built
@@ -107,7 +110,7 @@ export function createDashboard(deps: { db: Reader; clock: Clock; smartLists: Sm
       ),
       revenueGoal: revenueGoalForScope(db, clock, scope, agencyId),
       yesterdayHighlights: dashboardYesterdayHighlights(db, clock, scope, agencyId),
-      smartLists: deps.smartLists(scope, agencyId),
+      ...deps.smartLists(scope, agencyId),
     };
   };
 }

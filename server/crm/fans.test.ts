@@ -177,7 +177,12 @@ test('the smart lists compare instants in either text form', () => {
   event('New', 'unlock', databaseForm(hoursAgo(20)));
   event('Gone', 'renewal', hoursAgo(90));
 
-  const lists = smartLists(service.db, 'all', owner.agencyId, service.clock.millis());
+  const { smartLists: lists, smartListCounts } = smartLists(
+    service.db,
+    'all',
+    owner.agencyId,
+    service.clock.millis(),
+  );
   expect(
     Object.fromEntries(Object.entries(lists).map(([list, fans]) => [list, names(fans as never)])),
   ).toEqual({
@@ -187,6 +192,7 @@ test('the smart lists compare instants in either text form', () => {
     newFans: ['Newer', 'New'],
     needsFollowUp: ['Vip', 'Whale'],
   });
+  expect(smartListCounts).toEqual({ whales: 1, vip: 2, cold: 2, newFans: 2, needsFollowUp: 2 });
   const elsewhere = smartLists(service.db, 'all', service.owner().agencyId, service.clock.millis());
-  expect(Object.values(elsewhere).flat()).toEqual([]);
+  expect(Object.values(elsewhere.smartLists).flat()).toEqual([]);
 });
