@@ -7,6 +7,7 @@ import { type JsonObject, isRecord, safeJson, toNumber, toText } from '../base/v
 import { FAN_HANDLE_KEY } from '../store/crm-tables.ts';
 import type { Reader } from '../store/database.ts';
 import type { EventRow, FanRow, MediaSaleRow } from '../store/rows.ts';
+import { handleKey } from './fan-identity.ts';
 import { isVerified } from './purchases-twin.ts';
 import { normalizeRevenueType, type RevenueType } from './revenue-values.ts';
 
@@ -25,7 +26,7 @@ export function createFanContextRoutes({
     if (creator === null || creator === 'all') refuse(400, 'A specific creator is required');
     const creatorId = Number(creator);
     const platformFanId = queryText(request.query.platformFanId).trim();
-    const handle = queryText(request.query.handle).trim().replace(/^@/, '').toLowerCase();
+    const handle = handleKey(queryText(request.query.handle).trim());
     if (!platformFanId && !handle) refuse(400, 'A verified account id or handle is required');
 
     // An account id decides alone: a handle can change, or pass to another account.
