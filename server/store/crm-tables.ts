@@ -123,6 +123,7 @@ export const fans = table(
       idx_fans_creator_platform_handle: '(creator_id, platform, handle)',
       idx_fans_creator_handle_key: `(creator_id, ${FAN_HANDLE_KEY})`,
       idx_fans_creator_spend: '(creator_id, total_spend_cents DESC, updated_at DESC)',
+      idx_fans_spend: '(total_spend_cents DESC, updated_at DESC, id)',
       idx_fans_creator_created: '(creator_id, created_at)',
     },
   },
