@@ -23,7 +23,11 @@ function candidates(env, platform) {
   return names.flatMap((name) => folders.map((folder) => join(folder, name)));
 }
 
-/** The browser that shows the app: the setting `DOVRA_BROWSER_PATH`, else the first one installed; null when there is none. */
+/**
+ * The browser that shows the app: the setting `DOVRA_BROWSER_PATH`, else the first one installed; null when there is none.
+ * @param {NodeJS.ProcessEnv} env
+ * @returns {string | null}
+ */
 export function findBrowser(env = process.env, platform = process.platform, exists = existsSync) {
   return env.DOVRA_BROWSER_PATH || candidates(env, platform).find((file) => exists(file)) || null;
 }

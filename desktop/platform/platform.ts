@@ -322,7 +322,10 @@ export interface Partition extends Events<PartitionEvents> {
   clear(stores: readonly Store[]): Promise<void>;
   /** The bytes of the disposable caches (`http-cache`, `code-cache`) on disk. */
   cacheSize(): Promise<number>;
-  /** Sees the headers of each request that the session's pages send to a host. It can't change or delay them. */
+  /**
+   * Sees the headers that the session's pages give their requests to a host; not those that the engine adds, such as
+   * cookies. It can't change or delay a request.
+   */
   observeRequestHeaders(
     host: (hostname: string) => boolean,
     listener: (request: { url: string; headers: Readonly<Record<string, string>> }) => void,

@@ -1,0 +1,236 @@
+/**
+ * The document that holds everything: the app page on top, the embedded pages under the holes of the app page, and the
+ * hidden pages under all of them. It has no mind of its own; the platform tells it what to do.
+ */
+import {
+  createControlledFrame,
+  type ControlledFrame,
+  type DialogEvent,
+  type LoadAbortEvent,
+  type NewWindowEvent,
+  type PermissionRequestEvent,
+} from './controlled-frame.ts';
+import { ask } from './host-dialogs.ts';
+import {
+  LAYOUT_PORT,
+  type FrameOptions,
+  type HostDocument,
+  type HostEvent,
+  type Layout,
+  type LayoutNews,
+} from './host-protocol.ts';
+
+declare const dovraHostEvent: (text: string) => void;
+declare global {
+  var dovraHost: HostDocument;
+}
+
+const style = `
+  html, body { height: 100%; margin: 0; }
+  #stage { position: relative; height: 100%; overflow: hidden; }
+  controlledframe { position: absolute; left: 0; top: 0; border: 0; }
+  /* Invisible by other means, such as its visibility, a page stops painting and is slow to take clicks. */
+  controlledframe.hidden, controlledframe.embedded { opacity: 0; pointer-events: none; }
+  controlledframe.embedded { z-index: 1; }
+  controlledframe.embedded.shown { opacity: 1; pointer-events: auto; }
+  controlledframe.app { z-index: 2; width: 100%; height: 100%; }
+  body.popup controlledframe { width: 100%; height: 100%; }
+`;
+
+const frames = new Map<string, ControlledFrame>();
+const popups = new Map<string, { window: Window; frame: ControlledFrame }>();
+const newWindows = new Map<string, { event: NewWindowEvent; opener: ControlledFrame }>();
+const notices = new Map<string, Notification>();
+const tell = (event: HostEvent) => dovraHostEvent(JSON.stringify(event));
+
+const stage = document.createElement('div');
+stage.id = 'stage';
+dress(document);
+document.body.replaceChildren(stage);
+
+globalThis.dovraHost = {
+  createFrame({ id, kind, partition, width, height }: FrameOptions) {
+    const frame = createControlledFrame(document);
+    frame.className = kind;
+    frame.partition = partition;
+    if (kind === 'app') frame.setAttribute('allowtransparency', '');
+    else Object.assign(frame.style, { width: `${width}px`, height: `${height}px` });
+    watch(id, frame, kind !== 'hidden');
+    // Blank until its scripts are in place. The fragment tells the platform which page is which.
+    frame.src = `about:blank#${id}`;
+    frames.set(id, frame);
+    stage.append(frame);
+  },
+
+  removeFrame(id) {
+    frames.get(id)?.remove();
+    frames.delete(id);
+  },
+
+  focusFrame: (id) => find(id)?.focus(),
+  reload: (id) => find(id)?.reload(),
+  goBack: (id) => void find(id)?.back(),
+
+  connectLayout(origin) {
+    const app = document.querySelector<ControlledFrame>('controlledframe.app');
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = ({ data }: MessageEvent<Layout | 'blurred'>) => {
+      if (data !== 'blurred') return arrange(data);
+      const focused = [...frames].find(([, frame]) => frame === document.activeElement)?.[0];
+      if (focused) port1.postMessage({ focused } satisfies LayoutNews);
+    };
+    app?.contentWindow?.postMessage(LAYOUT_PORT, origin, [port2]);
+  },
+
+  async answerNewWindow(request, popup) {
+    const asked = newWindows.get(request);
+    newWindows.delete(request);
+    if (!asked) return false;
+    const opened = popup && open('/popup', '_blank', 'popup,width=1100,height=800');
+    if (!opened) {
+      asked.event.window.discard();
+      return false;
+    }
+    await new Promise((resolve) => opened.addEventListener('load', resolve, { once: true }));
+    dress(opened.document);
+    opened.document.body.className = 'popup';
+    const frame = createControlledFrame(opened.document);
+    frame.partition = asked.opener.partition;
+    watch(popup, frame, true);
+    frame.addEventListener('close', () => opened.close());
+    opened.document.body.replaceChildren(frame);
+    asked.event.window.attach(frame);
+    popups.set(popup, { window: opened, frame });
+    opened.addEventListener('pagehide', () => {
+      popups.delete(popup);
+      tell({ type: 'popup-closed', popup });
+    });
+    return true;
+  },
+
+  setPopupTitle(popup, title) {
+    const opened = popups.get(popup);
+    if (opened) opened.window.document.title = title;
+  },
+
+  closePopup: (popup) => popups.get(popup)?.window.close(),
+
+  setLook({ title, backgroundColor, minWidth, minHeight }) {
+    document.title = title;
+    document.documentElement.style.background = backgroundColor;
+    // A browser window has no least size. The page keeps it all the same, and the window scrolls.
+    Object.assign(stage.style, { minWidth: `${minWidth}px`, minHeight: `${minHeight}px` });
+  },
+
+  async showMessageBox(box) {
+    return (await ask(document, box)).button;
+  },
+
+  showNotice({ id, title, body, urgent, silent }) {
+    const notice = new Notification(title, {
+      body,
+      silent,
+      requireInteraction: urgent,
+      tag: id,
+      icon: '/icon.png',
+    });
+    notices.set(id, notice);
+    for (const what of ['show', 'click', 'close', 'error'] as const) {
+      notice.addEventListener(what, () => {
+        if (what === 'close' || what === 'error') notices.delete(id);
+        tell({ type: 'notice', id, what });
+      });
+    }
+  },
+
+  closeNotice: (id) => notices.get(id)?.close(),
+
+  workArea() {
+    const { availLeft, availTop, availWidth, availHeight } = screen as Screen &
+      Record<'availLeft' | 'availTop', number>;
+    return { left: availLeft, top: availTop, width: availWidth, height: availHeight };
+  },
+};
+
+const find = (id: string) => frames.get(id) ?? popups.get(id)?.frame;
+
+function arrange({ pages, holes }: Layout) {
+  for (const { id, box, visible } of pages) {
+    const frame = frames.get(id);
+    if (!frame) continue;
+    frame.classList.toggle('shown', visible);
+    // An element without a size, such as one in a hidden view, leaves its page as large as it was.
+    if (box.right === box.left || box.bottom === box.top) continue;
+    Object.assign(frame.style, {
+      left: `${box.left}px`,
+      top: `${box.top}px`,
+      width: `${box.right - box.left}px`,
+      height: `${box.bottom - box.top}px`,
+    });
+  }
+  // Clipping takes the picture and the clicks away together, so they can't disagree.
+  const cuts = holes.map(({ left, top, right, bottom }) => `M${left} ${top}H${right}V${bottom}H${left}Z`);
+  const app = document.querySelector<ControlledFrame>('controlledframe.app');
+  const path = `path(evenodd, "M0 0H99999V99999H0Z ${cuts.join(' ')}")`;
+  if (app) app.style.clipPath = cuts.length ? path : 'none';
+}
+
+/** Decides or passes on what a page may not do by itself. Everything else is refused, as the frame does by default. */
+function watch(id: string, frame: ControlledFrame, seen: boolean) {
+  const on = <Type extends Event>(type: string, listener: (event: Type) => void) =>
+    frame.addEventListener(type, listener as (event: Event) => void);
+
+  on<PermissionRequestEvent>('permissionrequest', (event) => {
+    if (event.permission === 'download' || event.permission === 'fullscreen') event.request.allow();
+  });
+  on<LoadAbortEvent>('loadabort', ({ isTopLevel, url, code, reason }) => {
+    if (isTopLevel) tell({ type: 'load-failed', frame: id, url, code, description: reason });
+  });
+  on<NewWindowEvent>('newwindow', (event) => {
+    event.preventDefault();
+    const request = crypto.randomUUID();
+    newWindows.set(request, { event, opener: frame });
+    tell({ type: 'new-window', frame: id, request, url: event.targetUrl });
+  });
+  on<DialogEvent>('dialog', (event) => {
+    if (seen) void answerDialog(frame.ownerDocument, event);
+  });
+}
+
+async function answerDialog(owner: Document, event: DialogEvent) {
+  const { messageType, messageText, dialog } = event;
+  event.preventDefault();
+  const reply = await ask(owner, {
+    message: messageText,
+    detail: '',
+    buttons: messageType === 'alert' ? ['OK'] : ['Cancel', 'OK'],
+    primary: messageType === 'alert' ? 0 : 1,
+    cancel: 0,
+    ...(messageType === 'prompt' && { text: '' }),
+  });
+  if (messageType === 'alert' || reply.button === 1) dialog.ok(reply.text);
+  else dialog.cancel();
+}
+
+function dress(owner: Document) {
+  const sheet = new (owner.defaultView as Window & typeof globalThis).CSSStyleSheet();
+  sheet.replaceSync(style);
+  owner.adoptedStyleSheets = [sheet];
+}
+
+addEventListener('resize', () => tell({ type: 'resized' }));
+// Closing or reloading the window would take every page along, so the platform is asked (see ../window.ts).
+addEventListener('beforeunload', (event) => event.preventDefault());
+
+void (async () => {
+  const detector = new (globalThis as unknown as { IdleDetector: new () => ScreenWatch }).IdleDetector();
+  detector.addEventListener('change', () => {
+    if (detector.screenState === 'locked') tell({ type: 'screen-lock' });
+  });
+  await detector.start();
+})().catch((error: Error) => console.info(`The screen's lock can't be seen: ${error.message}`));
+
+interface ScreenWatch extends EventTarget {
+  readonly screenState: 'locked' | 'unlocked' | null;
+  start(): Promise<void>;
+}

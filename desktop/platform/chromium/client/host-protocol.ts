@@ -1,0 +1,65 @@
+/** What the host document and the platform say to each other, and how the app page tells it where pages lie. */
+import type { MessageBox } from '../../platform.ts';
+import type { Box } from './rectangles.ts';
+
+export type FrameKind = 'app' | 'embedded' | 'hidden';
+
+export interface FrameOptions {
+  id: string;
+  kind: FrameKind;
+  partition: string;
+  width: number;
+  height: number;
+}
+
+export interface HostNotice {
+  id: string;
+  title: string;
+  body: string;
+  urgent: boolean;
+  silent: boolean;
+}
+
+/** The functions of the host document that the platform calls. */
+export interface HostDocument {
+  createFrame(options: FrameOptions): void;
+  removeFrame(id: string): void;
+  focusFrame(id: string): void;
+  reload(id: string): void;
+  goBack(id: string): void;
+  /** Gives the app page the port over which it tells its layout. */
+  connectLayout(origin: string): void;
+  /** Answers a `new-window` event: opens it as the pop-up `popup`, or refuses it. */
+  answerNewWindow(request: string, popup: string | null): Promise<boolean>;
+  setPopupTitle(popup: string, title: string): void;
+  closePopup(popup: string): void;
+  setLook(look: { title: string; backgroundColor: string; minWidth: number; minHeight: number }): void;
+  showMessageBox(box: MessageBox): Promise<number>;
+  showNotice(notice: HostNotice): void;
+  closeNotice(id: string): void;
+  workArea(): { left: number; top: number; width: number; height: number };
+}
+
+export type HostEvent =
+  | { type: 'load-failed'; frame: string; url: string; code: number; description: string }
+  | { type: 'new-window'; frame: string; request: string; url: string }
+  | { type: 'popup-closed'; popup: string }
+  | { type: 'notice'; id: string; what: 'show' | 'click' | 'close' | 'error' }
+  | { type: 'resized' }
+  | { type: 'screen-lock' };
+
+/** Where the app page wants its embedded pages, in pixels of the app page. */
+export interface Layout {
+  pages: { id: string; box: Box; visible: boolean }[];
+  /** Where the app page lets the pages below it show and take clicks. */
+  holes: Box[];
+}
+
+/** What the host document tells the app page over the same port. */
+export interface LayoutNews {
+  /** The embedded page that has the keyboard now. */
+  focused: string;
+}
+
+/** Carried by the message that brings the port. */
+export const LAYOUT_PORT = 'dovra-layout-port';

@@ -1,0 +1,22 @@
+/** Runs in every page but the window's own, and tells the platform what the engine doesn't. */
+import type { PageHost } from '../../../../shared/page-host.ts';
+
+declare const pageHost: PageHost;
+/** Only pages with a secure origin have it. */
+declare const cookieStore: EventTarget | undefined;
+
+let told = '';
+const look = () => {
+  if (document.title === told) return;
+  told = document.title;
+  pageHost.send('title', told);
+};
+addEventListener('DOMContentLoaded', () => {
+  look();
+  new MutationObserver(look).observe(document.head, { subtree: true, childList: true, characterData: true });
+});
+
+// Cookies that the page's own scripts set; the engine tells of those that servers send.
+if (typeof cookieStore !== 'undefined') {
+  cookieStore.addEventListener('change', () => pageHost.send('cookies-changed'));
+}

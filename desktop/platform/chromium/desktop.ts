@@ -1,0 +1,79 @@
+import { randomUUID } from 'node:crypto';
+import type { Desktop, MessageBox, Notice, Release } from '../platform.ts';
+import { registerLinkScheme } from '../system/link-scheme.ts';
+import { setOpenAtLogin } from '../system/login-item.ts';
+import { openWithSystem } from '../system/programs.ts';
+import { preventSleep } from '../system/sleep-blocker.ts';
+import type { Host } from './host.ts';
+
+/** Notices and boxes come from the window's document; everything else from the system's own programs. */
+export class ChromiumDesktop implements Desktop {
+  readonly #notices = new Map<string, Notice>();
+
+  constructor(
+    private readonly appName: string,
+    private readonly host: () => Promise<Host>,
+    /** Null without a display, where nobody could see anything. */
+    private readonly hasDisplay: () => boolean,
+  ) {}
+
+  get supportsNotices() {
+    return this.hasDisplay();
+  }
+
+  follow(host: Host) {
+    host.on('notice', ({ id, what }) => {
+      const notice = this.#notices.get(id);
+      if (what === 'close' || what === 'error') this.#notices.delete(id);
+      if (what === 'show') notice?.onShow?.();
+      if (what === 'click') notice?.onClick?.();
+      if (what === 'close') notice?.onClose?.();
+      if (what === 'error') notice?.onError?.(new Error('The system refused the notice'));
+    });
+  }
+
+  showNotice(notice: Notice): Release {
+    const id = randomUUID();
+    this.#notices.set(id, notice);
+    const { title, body, urgent = false, silent = false } = notice;
+    this.host()
+      .then((host) => host.call('showNotice', { id, title, body, urgent, silent }))
+      .catch((error: Error) => {
+        this.#notices.delete(id);
+        notice.onError?.(error);
+      });
+    return () => {
+      if (this.#notices.has(id)) void this.host().then((host) => host.tell('closeNotice', id));
+    };
+  }
+
+  openLink(url: string): void {
+    if (URL.canParse(url) && new URL(url).protocol === 'https:') openWithSystem(url);
+  }
+
+  openFolder(path: string): void {
+    openWithSystem(path);
+  }
+
+  async showMessageBox(box: MessageBox): Promise<number> {
+    if (this.hasDisplay()) {
+      try {
+        return await (await this.host()).call('showMessageBox', box);
+      } catch (error) {
+        console.warn(`[dovra] There is no window for a message: ${(error as Error).message}`);
+      }
+    }
+    console.error([box.title, box.message, box.detail].filter(Boolean).join('\n'));
+    return box.cancel;
+  }
+
+  preventSleep = preventSleep;
+
+  setOpenAtLogin(open: boolean, { hidden = false }: { hidden?: boolean } = {}): Promise<void> {
+    return setOpenAtLogin(this.appName, open, hidden);
+  }
+
+  registerLinkScheme(scheme: string): Promise<void> {
+    return registerLinkScheme(scheme, this.appName);
+  }
+}

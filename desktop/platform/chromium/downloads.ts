@@ -1,0 +1,53 @@
+/** Puts what pages download into the user's own folder, under a name that is still free there. */
+import { copyFile, constants, mkdir, readFile, rm } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, join, parse } from 'node:path';
+import type { Connection } from './connection.ts';
+
+export async function followDownloads({ browser }: Connection, workFolder: string): Promise<void> {
+  const names = new Map<string, string>();
+  await mkdir(workFolder, { recursive: true });
+  browser.on('Browser.downloadWillBegin', ({ guid, suggestedFilename }) =>
+    names.set(guid, suggestedFilename),
+  );
+  browser.on('Browser.downloadProgress', ({ guid, state }) => {
+    const name = names.get(guid);
+    if (state === 'inProgress' || !name) return;
+    names.delete(guid);
+    const file = join(workFolder, guid);
+    if (state === 'completed') {
+      handOver(file, name).catch((error: Error) => {
+        console.warn(`[dovra] The download ${name} stayed at ${file}: ${error.message}`);
+      });
+    }
+  });
+  // The engine would replace a file of the same name, so it saves under numbers of its own.
+  await browser.send('Browser.setDownloadBehavior', {
+    behavior: 'allowAndName',
+    downloadPath: workFolder,
+    eventsEnabled: true,
+  });
+}
+
+async function handOver(file: string, suggested: string) {
+  const folder = await downloadFolder();
+  await mkdir(folder, { recursive: true });
+  const { name, ext } = parse(basename(suggested) || 'download');
+  for (let copy = 0; ; copy++) {
+    const target = join(folder, copy ? `${name} (${copy})${ext}` : `${name}${ext}`);
+    try {
+      await copyFile(file, target, constants.COPYFILE_EXCL);
+      return await rm(file, { force: true });
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    }
+  }
+}
+
+async function downloadFolder(): Promise<string> {
+  const home = homedir();
+  // Linux lets the user choose, and names the folder in the user's language.
+  const settings = join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs');
+  const chosen = /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(await readFile(settings, 'utf8').catch(() => ''))?.[1];
+  return chosen?.replace('$HOME', home) ?? join(home, 'Downloads');
+}

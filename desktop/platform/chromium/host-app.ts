@@ -1,0 +1,100 @@
+/**
+ * The host document is the one page that may hold embedded top-level pages. Chromium gives that right to isolated web
+ * apps alone, so it is one: a bare page with a manifest, served from this process.
+ */
+import { createHash } from 'node:crypto';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { PlatformError } from '../platform.ts';
+import type { Connection, Session } from './connection.ts';
+import { plainIcon } from './plain-icon.ts';
+
+// A name of its own for the server, whose port is another one at every start.
+const HOST_NAME = 'shell.localhost';
+const ICON_SIZE = 192;
+const LAUNCH_TIMEOUT_MS = 20_000;
+
+export interface HostAppServer {
+  resolverRules: string;
+  close(): void;
+}
+
+/**
+ * The app's origin. The pages' sessions belong to it, so it must be the same at every start: it comes from the app's
+ * name. It has the form of a signed bundle's id, with the type that stands for none.
+ */
+export function hostOrigin(appName: string): string {
+  const id = [...createHash('sha256').update(appName).digest(), 0, 0, 2];
+  const bits = id.map((byte) => byte.toString(2).padStart(8, '0')).join('');
+  const letters = bits.match(/.{5}/g) ?? [];
+  return `isolated-app://${letters.map((five) => 'abcdefghijklmnopqrstuvwxyz234567'[parseInt(five, 2)]).join('')}`;
+}
+
+export async function serveHostApp(appName: string): Promise<HostAppServer> {
+  const manifest = JSON.stringify({
+    name: appName,
+    short_name: appName,
+    id: '/',
+    version: '1.0.0',
+    start_url: '/',
+    scope: '/',
+    display: 'standalone',
+    icons: [{ src: '/icon.png', sizes: `${ICON_SIZE}x${ICON_SIZE}`, type: 'image/png' }],
+    permissions_policy: Object.fromEntries(
+      ['cross-origin-isolated', 'controlled-frame', 'idle-detection'].map((feature) => [feature, ['self']]),
+    ),
+  });
+  const icon = plainIcon(ICON_SIZE, [0x7c, 0x5c, 0xff]);
+  const document = `<!doctype html><meta charset="utf-8"><title>${appName}</title>`;
+
+  const server = createServer((request, response) => {
+    const [type, body] = request.url?.endsWith('.webmanifest')
+      ? ['application/manifest+json', manifest]
+      : request.url === '/icon.png'
+        ? ['image/png', icon]
+        : ['text/html', document];
+    response.setHeader('content-type', type).end(body);
+  });
+  await listen(server);
+  server.unref();
+  const { port } = server.address() as AddressInfo;
+  return {
+    resolverRules: `MAP ${HOST_NAME}:80 127.0.0.1:${port}`,
+    close: () => void server.close(),
+  };
+}
+
+function listen(server: Server): Promise<void> {
+  return new Promise((resolve, reject) => {
+    server.once('error', reject).listen(0, '127.0.0.1', resolve);
+  });
+}
+
+/** Opens the window with the host document. */
+export async function launchHostApp(
+  connection: Connection,
+  origin: string,
+): Promise<{ targetId: string; session: Session }> {
+  const { browser } = connection;
+  const manifestId = `${origin}/`;
+  // Installing again is refused, and needn't be done. Never uninstall: that erases every session.
+  await browser
+    .send('PWA.install', { manifestId, installUrlOrBundleUrl: `http://${HOST_NAME}/` })
+    .catch((error: Error) => {
+      if (/already installed/i.test(error.message)) return;
+      const advice = 'A current Chromium, Chrome or Edge is needed.';
+      throw new PlatformError(
+        'BROWSER_FAILED',
+        `The browser can't hold the app (${error.message}). ${advice}`,
+      );
+    });
+  await browser.send('PWA.launch', { manifestId });
+  for (let waited = 0; waited < LAUNCH_TIMEOUT_MS; waited += 20) {
+    const { targetInfos } = await browser.send('Target.getTargets', { filter: [{ type: 'app' }] });
+    const target = targetInfos.find(({ url }) => url.startsWith(manifestId));
+    if (target) return { targetId: target.targetId, session: await connection.attach(target.targetId) };
+    await sleep(20);
+  }
+  throw new PlatformError('BROWSER_FAILED', 'The window did not open');
+}

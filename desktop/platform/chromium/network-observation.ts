@@ -1,0 +1,118 @@
+/** Turns the engine's network events of one page into what observers of the page and of its session want to know. */
+import type { Protocol } from 'devtools-protocol';
+import type { NetworkObserver, ObservedResponse, ObservedSocket, Release } from '../platform.ts';
+import type { Session } from './connection.ts';
+
+export interface RequestHeaders {
+  url: string;
+  headers: Record<string, string>;
+}
+
+export interface SessionObserver {
+  requestHeaders(request: RequestHeaders): void;
+  cookiesSet(): void;
+}
+
+const TEXT_FRAME = 1;
+
+export class NetworkObservation {
+  readonly #observers = new Set<NetworkObserver>();
+  readonly #responses = new Map<string, { response: ObservedResponse; observers: NetworkObserver[] }>();
+  readonly #sockets = new Map<string, ObservedSocket>();
+
+  constructor(
+    private readonly session: Session,
+    private readonly owner: SessionObserver,
+  ) {
+    session.on('Network.requestWillBeSent', ({ request: { url, headers } }) => {
+      this.owner.requestHeaders({ url, headers });
+    });
+    session.on('Network.responseReceivedExtraInfo', ({ headers }) => {
+      if (Object.keys(headers).some((name) => name.toLowerCase() === 'set-cookie')) this.owner.cookiesSet();
+    });
+    session.on('Network.responseReceived', (event) => this.#received(event));
+    session.on('Network.loadingFinished', ({ requestId }) => void this.#finished(requestId));
+    session.on('Network.loadingFailed', ({ requestId }) => this.#responses.delete(requestId));
+
+    session.on('Network.webSocketCreated', ({ requestId, url }) => {
+      const socket = { url };
+      this.#sockets.set(requestId, socket);
+      this.#each((observer) => observer.socketOpened?.(socket));
+    });
+    session.on('Network.webSocketFrameReceived', ({ requestId, response }) => {
+      const socket = this.#sockets.get(requestId);
+      if (!socket || response.opcode !== TEXT_FRAME || !response.payloadData) return;
+      this.#each((observer) => {
+        if (response.payloadData.length <= observer.maxBytes)
+          observer.socketMessage?.(socket, response.payloadData);
+      });
+    });
+    session.on('Network.webSocketClosed', ({ requestId }) => {
+      const socket = this.#sockets.get(requestId);
+      this.#sockets.delete(requestId);
+      if (socket) this.#each((observer) => observer.socketClosed?.(socket));
+    });
+  }
+
+  add(observer: NetworkObserver): Release {
+    this.#observers.add(observer);
+    this.start().catch(() => undefined);
+    return () => void this.#observers.delete(observer);
+  }
+
+  /** The engine keeps bodies only up to the size that somebody wants to read. */
+  async start(): Promise<void> {
+    const largest = Math.max(1, ...[...this.#observers].map(({ maxBytes }) => maxBytes));
+    await this.session.send('Network.enable', {
+      maxResourceBufferSize: largest,
+      maxTotalBufferSize: largest * 4,
+    });
+  }
+
+  #received({ requestId, response, type }: Protocol.Network.ResponseReceivedEvent) {
+    const header = Object.entries(response.headers).find(([name]) => name.toLowerCase() === 'content-type');
+    const observed: ObservedResponse = {
+      url: response.url,
+      status: response.status,
+      mimeType: response.mimeType,
+      contentType: String(header?.[1] ?? ''),
+      resourceType: type,
+    };
+    const observers = [...this.#observers].filter((observer) =>
+      attempt(observer, () => observer.wants(observed)),
+    );
+    if (observers.length) this.#responses.set(requestId, { response: observed, observers });
+  }
+
+  async #finished(requestId: string) {
+    const wanted = this.#responses.get(requestId);
+    this.#responses.delete(requestId);
+    if (!wanted) return;
+    try {
+      const { body, base64Encoded } = await this.session.send('Network.getResponseBody', { requestId });
+      const text = base64Encoded ? Buffer.from(body, 'base64').toString('utf8') : body;
+      const size = Buffer.byteLength(text);
+      for (const observer of wanted.observers) {
+        if (size && size <= observer.maxBytes)
+          attempt(observer, () => observer.response(wanted.response, text));
+      }
+    } catch (error) {
+      // The page has moved on, or the body was larger than anybody wanted.
+      if (/No resource|No data found|has gone|evicted/i.test((error as Error).message)) return;
+      for (const observer of wanted.observers) observer.failed?.(error as Error);
+    }
+  }
+
+  #each(tell: (observer: NetworkObserver) => void) {
+    for (const observer of [...this.#observers]) attempt(observer, () => tell(observer));
+  }
+}
+
+function attempt<Value>(observer: NetworkObserver, action: () => Value): Value | undefined {
+  try {
+    return action();
+  } catch (error) {
+    observer.failed?.(error as Error);
+    return undefined;
+  }
+}

@@ -1,0 +1,203 @@
+import { EventSource } from '../events.ts';
+import {
+  PlatformError,
+  type HiddenPage,
+  type NetworkObserver,
+  type PageGuard,
+  type PageKind,
+  type PageScript,
+  type Release,
+} from '../platform.ts';
+import type { Scope } from './client/link-protocol.ts';
+import type { Session } from './connection.ts';
+import type { Host } from './host.ts';
+import { Navigation, type InnerPageEvents } from './navigation.ts';
+import { NetworkObservation } from './network-observation.ts';
+import { PageMessages, type PageMessageHandlers } from './page-messages.ts';
+import { browserKeys, joinPageScripts } from './page-script.ts';
+import type { ChromiumPartition } from './partition.ts';
+
+/** The isolated world in which the shell's scripts run. */
+const WORLD = 'dovra';
+const names = { binding: 'dovraLink', receiver: 'dovraLinkEnd' };
+
+export interface PageOptions {
+  id: string;
+  kind: PageKind;
+  targetId: string;
+  session: Session;
+  host: Host;
+  partition: ChromiumPartition | null;
+  guard: PageGuard;
+  scripts: readonly (PageScript & { scope: Scope })[];
+  /** The size of a page that no window gives one. */
+  viewport: { width: number; height: number } | null;
+  messages: PageMessageHandlers;
+  openLink: (url: string) => void;
+}
+
+export class ChromiumPage extends EventSource<InnerPageEvents> implements HiddenPage {
+  readonly id: string;
+  readonly kind: PageKind;
+  readonly partition: ChromiumPartition | null;
+  readonly session: Session;
+  readonly targetId: string;
+  alive = true;
+  title = '';
+  readonly #navigation: Navigation;
+  readonly #network: NetworkObservation;
+  readonly #messages: PageMessages;
+
+  constructor(private readonly options: PageOptions) {
+    super();
+    const { session, targetId, partition } = options;
+    this.id = options.id;
+    this.kind = options.kind;
+    this.partition = partition;
+    this.session = session;
+    this.targetId = targetId;
+    this.#navigation = new Navigation(session, targetId, options.guard, this, options.openLink);
+    this.#network = new NetworkObservation(session, {
+      requestHeaders: (request) => partition?.sawRequest(request),
+      cookiesSet: () => partition?.sawCookies(),
+    });
+    this.#messages = new PageMessages(session, names, this.#world, targetId, this, options.messages);
+    session.on('Inspector.targetCrashed', () => this.emit('crashed', { reason: 'crashed' }));
+  }
+
+  get guard() {
+    return this.options.guard;
+  }
+
+  /** The window's script gives the page an object, so it runs in the page's own world. */
+  get #world() {
+    return this.kind === 'window' ? null : WORLD;
+  }
+
+  /** Everything is in place before the page opens its first address. */
+  async start(): Promise<void> {
+    const { session, options } = this;
+    const { scripts, viewport } = options;
+    const world = this.#world;
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      this.#network.start(),
+      this.#navigation.start(),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: browserKeys,
+        worldName: `${WORLD}-keys`,
+      }),
+      // The window's own page hears the truth about its focus, and shows less while nobody looks. Others work on.
+      this.kind !== 'window' && session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+      viewport &&
+        session.send('Emulation.setDeviceMetricsOverride', {
+          ...viewport,
+          deviceScaleFactor: 0,
+          mobile: false,
+        }),
+      ...(scripts.length
+        ? [
+            session.send('Runtime.addBinding', {
+              name: names.binding,
+              ...(world && { executionContextName: world }),
+            }),
+            session.send('Page.addScriptToEvaluateOnNewDocument', {
+              source: joinPageScripts(names, scripts),
+              ...(world && { worldName: world }),
+            }),
+          ]
+        : []),
+    ]);
+    if (this.kind === 'popup') await this.#navigation.adopt();
+  }
+
+  /** The platform's own script in the page has noticed something. */
+  noticed(what: string, detail: unknown): void {
+    if (what === 'cookies-changed') this.partition?.sawCookies();
+    if (what === 'title' && typeof detail === 'string') {
+      this.title = detail;
+      this.emit('titled', { title: detail });
+    }
+  }
+
+  get url() {
+    return this.#navigation.url;
+  }
+
+  send(channel: string, payload?: unknown): void {
+    this.sendTo('shell', channel, payload);
+  }
+
+  sendTo(scope: Scope, channel: string, payload: unknown): void {
+    if (this.alive) this.#messages.send(scope, channel, payload);
+  }
+
+  async run<Value = unknown>(script: string): Promise<Value> {
+    const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
+      expression: script,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value as Value;
+  }
+
+  load(url: string, { timeoutMs }: { timeoutMs?: number } = {}): Promise<void> {
+    return this.#navigation.load(url, timeoutMs);
+  }
+
+  async stop(): Promise<void> {
+    await this.session.send('Page.stopLoading');
+  }
+
+  async reload(): Promise<void> {
+    // The protocol's own command would reload the host document, and every page with it.
+    await this.options.host.call('reload', this.id);
+  }
+
+  async goBack(): Promise<void> {
+    await this.options.host.call('goBack', this.id);
+  }
+
+  async focus(): Promise<void> {
+    if (!this.alive) throw new PlatformError('GONE', 'The page has gone');
+    // A hidden page always believes that it has the keyboard. The real one stays with the user.
+    if (this.kind !== 'hidden') await this.options.host.call('focusFrame', this.id);
+  }
+
+  async click(x: number, y: number): Promise<void> {
+    const at = { x, y, button: 'left', clickCount: 1 } as const;
+    await this.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
+    await this.session.send('Input.dispatchMouseEvent', { ...at, type: 'mousePressed' });
+    await this.session.send('Input.dispatchMouseEvent', { ...at, type: 'mouseReleased' });
+  }
+
+  observeNetwork(observer: NetworkObserver): Release {
+    return this.#network.add(observer);
+  }
+
+  async capture(): Promise<Uint8Array> {
+    return capture(this.session);
+  }
+
+  async close(): Promise<void> {
+    if (!this.alive) return;
+    if (this.kind === 'popup') this.options.host.tell('closePopup', this.id);
+    else await this.options.host.call('removeFrame', this.id).catch(() => undefined);
+    this.ended();
+  }
+
+  /** The page has gone, whoever closed it. */
+  ended(): void {
+    if (!this.alive) return;
+    this.alive = false;
+    this.emit('closed', {});
+  }
+}
+
+export async function capture(session: Session): Promise<Uint8Array> {
+  const { data } = await session.send('Page.captureScreenshot', { format: 'png' });
+  return Buffer.from(data, 'base64');
+}

@@ -1,0 +1,209 @@
+/**
+ * The platform on an installed Chromium, Chrome or Edge. One window of the browser holds the host document, and that
+ * holds the pages (client/host-document.ts); this process drives all of them over a pipe.
+ */
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { findBrowser } from '../../../scripts/browser.mjs';
+import { EventSource } from '../events.ts';
+import { takeInstanceLock, type InstanceLock } from '../instance-lock.ts';
+import { MessageChannels } from '../messages.ts';
+import { partitionFolder } from '../partition-name.ts';
+import {
+  PlatformError,
+  type HiddenPageOptions,
+  type Platform,
+  type PlatformEvents,
+  type PlatformOptions,
+  type Release,
+  type WindowOptions,
+} from '../platform.ts';
+import { watchPower } from '../system/power-events.ts';
+import { ownCommand, start as startProgram } from '../system/programs.ts';
+import { startBrowser, type BrowserProcess } from './browser-process.ts';
+import { ChromiumDesktop } from './desktop.ts';
+import { followDownloads } from './downloads.ts';
+import { Frames } from './frames.ts';
+import { hostOrigin, launchHostApp, serveHostApp } from './host-app.ts';
+import { Host } from './host.ts';
+import type { ChromiumPage } from './page.ts';
+import { Pages } from './pages.ts';
+import { enterPartition } from './partition-files.ts';
+import { ChromiumPartition } from './partition.ts';
+import { SessionPages } from './session-pages.ts';
+import { Targets } from './targets.ts';
+import { WindowFrame } from './window-frame.ts';
+import { ChromiumWindow } from './window.ts';
+
+export const createChromiumPlatform = (options: PlatformOptions): Platform => new ChromiumPlatform(options);
+
+/** What there is once the window is up. */
+interface Stage {
+  frames: Frames;
+  frame: WindowFrame;
+}
+
+class ChromiumPlatform extends EventSource<PlatformEvents> implements Platform {
+  readonly hasDisplay: boolean;
+  readonly messages = new MessageChannels();
+  readonly desktop: ChromiumDesktop;
+  readonly #env: NodeJS.ProcessEnv;
+  readonly #profile: string;
+  readonly #origin: string;
+  readonly #pages: Pages;
+  readonly #sessionPages: SessionPages;
+  readonly #partitions = new Map<string, ChromiumPartition>();
+  #lock: InstanceLock | null = null;
+  #browser: BrowserProcess | null = null;
+  #stage: Promise<Stage> | null = null;
+  #closing: Promise<void> | null = null;
+  /** The browser ends with its last window, and the shell has heard of that from the window. */
+  #windowClosed = false;
+  readonly #releases: Release[] = [];
+
+  constructor(private readonly options: PlatformOptions) {
+    super();
+    const { appName, userDataPath, env = process.env } = options;
+    this.#env = env;
+    this.#profile = join(userDataPath, 'Browser');
+    this.#origin = hostOrigin(appName);
+    this.hasDisplay = hasDisplay(env);
+    const frames = async () => (await this.#staged()).frames;
+    this.desktop = new ChromiumDesktop(
+      appName,
+      async () => (await frames()).host,
+      () => this.hasDisplay,
+    );
+    this.#pages = new Pages(this, this.messages, (url) => this.desktop.openLink(url));
+    this.#sessionPages = new SessionPages(frames, () => this.#pages.all());
+  }
+
+  async claimSingleInstance(args: readonly string[]): Promise<boolean> {
+    this.#lock ??= await takeInstanceLock(this.options.userDataPath, args, (others) => {
+      this.emit('second-start', { args: others });
+    });
+    return this.#lock !== null;
+  }
+
+  async start(): Promise<void> {
+    const program = findBrowser(this.#env);
+    if (!program) throw new PlatformError('BROWSER_MISSING', BROWSER_MISSING);
+    await mkdir(this.#profile, { recursive: true, mode: 0o700 });
+    const server = await serveHostApp(this.options.appName);
+    this.#releases.push(() => server.close());
+    const browser = await startBrowser({
+      program,
+      profile: this.#profile,
+      headless: !this.hasDisplay,
+      resolverRules: server.resolverRules,
+    });
+    this.#browser = browser;
+    void browser.ended.then((reason) => this.#ended(reason));
+    await followDownloads(browser.connection, join(this.options.userDataPath, 'Downloads in progress'));
+    const power = watchPower({
+      suspend: () => this.emit('suspend', {}),
+      resume: () => this.emit('resume', {}),
+    });
+    this.#releases.push(power);
+  }
+
+  close(): Promise<void> {
+    this.#closing ??= (async () => {
+      await this.#browser?.close();
+      for (const release of this.#releases.splice(0)) release();
+      this.#lock?.release();
+      this.#lock = null;
+    })();
+    return this.#closing;
+  }
+
+  relaunch(): void {
+    const [program = process.execPath, ...args] = ownCommand();
+    // At the very end, so that the new process finds the lock free.
+    process.once('exit', () => startProgram(program, [...args, ...process.argv.slice(2)]));
+  }
+
+  async openWindow(options: WindowOptions): Promise<ChromiumWindow> {
+    const { frames, frame } = await this.#staged();
+    const { connection } = this.#running();
+    return ChromiumWindow.open(options, {
+      frame,
+      frames,
+      connection,
+      pages: this.#pages,
+      hostOrigin: this.#origin,
+      partition: (name) => this.partition(name),
+    });
+  }
+
+  async openHiddenPage(options: HiddenPageOptions): Promise<ChromiumPage> {
+    const partition = this.partition(options.partition);
+    const { frames } = await this.#staged();
+    return this.#pages.open(frames, { ...options, kind: 'hidden', partition });
+  }
+
+  pages(): readonly ChromiumPage[] {
+    return this.#pages.all();
+  }
+
+  partition(name: string): ChromiumPartition {
+    const known = this.#partitions.get(name);
+    if (known) return known;
+    const folder = partitionFolder(name);
+    const partition = new ChromiumPartition(name, folder, this.#profile, this.#sessionPages);
+    this.#partitions.set(name, partition);
+    enterPartition(this.options.userDataPath, folder).catch((error: Error) => {
+      console.warn(`[dovra] The session ${name} could not be entered in the list: ${error.message}`);
+    });
+    return partition;
+  }
+
+  #running(): BrowserProcess {
+    if (!this.#browser || this.#closing) throw new PlatformError('GONE', 'The web engine is not running');
+    return this.#browser;
+  }
+
+  /** The window opens when the first page needs it. */
+  #staged(): Promise<Stage> {
+    this.#stage ??= this.#openStage();
+    return this.#stage;
+  }
+
+  async #openStage(): Promise<Stage> {
+    const { connection } = this.#running();
+    const { browser } = connection;
+    await browser.send('Browser.grantPermissions', {
+      origin: this.#origin,
+      permissions: ['notifications', 'idleDetection'],
+    });
+    const targets = new Targets(connection);
+    await targets.start();
+    const { session, targetId } = await launchHostApp(connection, this.#origin);
+    const host = new Host(session);
+    const frame = new WindowFrame(host, connection, targetId);
+    await host.start();
+
+    const frames = new Frames(host, connection, targets);
+    this.#pages.follow(frames, connection);
+    this.desktop.follow(host);
+    host.on('screen-lock', () => this.emit('screen-lock', {}));
+    frame.on('closed', () => {
+      this.#pages.endAll();
+      this.#windowClosed = true;
+    });
+    return { frames, frame };
+  }
+
+  #ended(reason: string) {
+    this.#pages.endAll();
+    if (!this.#closing && !this.#windowClosed) this.emit('lost', { reason });
+  }
+}
+
+const BROWSER_MISSING =
+  'Dovra needs Chromium, Google Chrome or Microsoft Edge. Install one of them, or name its program in the setting DOVRA_BROWSER_PATH.';
+
+function hasDisplay(env: NodeJS.ProcessEnv): boolean {
+  if (env.DOVRA_HEADLESS === '1') return false;
+  return process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
+}

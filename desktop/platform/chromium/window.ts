@@ -1,0 +1,132 @@
+import { EventSource } from '../events.ts';
+import type { AppWindow, Bounds, WindowEvents, WindowOptions, WindowState } from '../platform.ts';
+import appPage from './client/app-page.ts?script';
+import type { Connection } from './connection.ts';
+import { EmbeddedPages } from './embedded-pages.ts';
+import type { Frames } from './frames.ts';
+import { capture, type ChromiumPage } from './page.ts';
+import type { InnerMessage, Pages } from './pages.ts';
+import type { ChromiumPartition } from './partition.ts';
+import type { WindowFrame } from './window-frame.ts';
+
+/** What the app page may use without asking: the clipboard and notices. */
+const PERMISSIONS = ['clipboardReadWrite', 'clipboardSanitizedWrite', 'notifications'] as const;
+
+export interface WindowSurroundings {
+  frame: WindowFrame;
+  frames: Frames;
+  pages: Pages;
+  connection: Connection;
+  hostOrigin: string;
+  partition: (name: string) => ChromiumPartition;
+}
+
+export class ChromiumWindow extends EventSource<WindowEvents> implements AppWindow {
+  private constructor(
+    readonly page: ChromiumPage,
+    private readonly frame: WindowFrame,
+    private readonly frames: Frames,
+    private readonly pages: Pages,
+  ) {
+    super();
+    frame.on('state-changed', (state) => this.emit('state-changed', state));
+    frame.on('maximized', () => this.emit('maximized', {}));
+    frame.on('closed', () => this.emit('closed', {}));
+    frame.on('reload', () => void page.reload().catch(() => undefined));
+  }
+
+  static async open(options: WindowOptions, surroundings: WindowSurroundings): Promise<ChromiumWindow> {
+    const { frame, frames, pages, connection, hostOrigin, partition } = surroundings;
+    const { title, url, width, height, minWidth, minHeight, backgroundColor, fullscreen } = options;
+    const { origin } = new URL(url);
+
+    await frames.host.call('setLook', { title, backgroundColor, minWidth, minHeight });
+    await connection.browser.send('Browser.grantPermissions', { origin, permissions: [...PERMISSIONS] });
+    if (fullscreen) await frame.setState('fullscreen');
+    else await frame.setBounds(centred(await frames.host.call('workArea'), { width, height }));
+
+    const embedded = new EmbeddedPages(frames, pages, partition, options, (page) => {
+      window.emit('page-embedded', { page });
+    });
+    const hear = (page: ChromiumPage, message: InnerMessage) => {
+      // Only the app's own page has a say over the window and its embedded pages.
+      if (message.sender.origin !== origin) throw new Error(`${message.sender.origin} is not the app`);
+      if (message.channel === 'connect-layout') return frames.host.call('connectLayout', origin);
+      if (message.channel === 'window-changed') return frame.refresh();
+      if (message.channel === 'window-focused') return window.emit('focused', {});
+      return embedded.answer(page, message);
+    };
+    const page = await pages.open(frames, {
+      kind: 'window',
+      partition: null,
+      width,
+      height,
+      guard: options.guard,
+      ...(options.script && { script: options.script }),
+      inner: [{ source: appPage, data: { hostOrigin } }],
+      hear,
+    });
+    const window = new ChromiumWindow(page, frame, frames, pages);
+    frame.mayClose = () => options.mayClose();
+    page.on('navigated', ({ withinPage }) => {
+      if (!withinPage) embedded.clear();
+    });
+    // The page tells of a failure itself, and the user can load it again.
+    page
+      .load(url)
+      .catch((error: Error) => console.warn(`[dovra] The app page did not load: ${error.message}`));
+    return window;
+  }
+
+  get open(): boolean {
+    return this.frame.open;
+  }
+
+  get state(): WindowState {
+    return this.frame.state;
+  }
+
+  embeddedPages(): readonly ChromiumPage[] {
+    return this.pages.all().filter((page) => page.kind === 'embedded');
+  }
+
+  focus(): Promise<void> {
+    return this.frame.show();
+  }
+
+  minimize(): Promise<void> {
+    return this.frame.setState('minimized');
+  }
+
+  setFullscreen(fullscreen: boolean): Promise<void> {
+    return this.frame.setState(fullscreen ? 'fullscreen' : 'normal');
+  }
+
+  setBounds(bounds: Bounds): Promise<void> {
+    return this.frame.setBounds(bounds);
+  }
+
+  workArea(): Promise<Bounds> {
+    return this.frames.host.call('workArea');
+  }
+
+  close(): Promise<void> {
+    return this.frame.close();
+  }
+
+  capture(): Promise<Uint8Array> {
+    return capture(this.frames.host.session);
+  }
+}
+
+/** A box of that size in the middle of an area, and no larger than it. */
+function centred(area: Bounds, size: { width: number; height: number }): Bounds {
+  const width = Math.min(size.width, area.width);
+  const height = Math.min(size.height, area.height);
+  return {
+    left: area.left + Math.round((area.width - width) / 2),
+    top: area.top + Math.round((area.height - height) / 2),
+    width,
+    height,
+  };
+}
