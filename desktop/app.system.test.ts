@@ -1,0 +1,86 @@
+import { expect, test, vi } from 'vitest';
+import { createRealApp, startRealApp } from './testing/real-app.ts';
+import { temporaryFolder } from './testing/test-app.ts';
+import { startTwoSites } from './testing/two-sites.ts';
+
+const first = 'persist:fansly-crm-a-creator-1';
+const second = 'persist:fansly-crm-a-creator-2';
+const heading = 'document.querySelector("h1").textContent';
+
+test('creators stay signed in, each alone, in pages that no other page may frame', async () => {
+  const userData = temporaryFolder();
+  const sites = await startTwoSites();
+  const before = await startRealApp({ userData, sites });
+  expect(await (await before.embed(first, '/?sign-in=ada')).run(heading)).toBe('Signed in as ada');
+  expect(await (await before.embed(second)).run(heading)).toBe('Please sign in');
+  await before.quit();
+
+  const after = await startRealApp({ userData, sites });
+  expect(await (await after.embed(first)).run(heading)).toBe('Signed in as ada');
+  expect(await (await after.embed(second)).run(heading)).toBe('Please sign in');
+
+  await after.page.run(`crmDesktop.clearFanslyPartition(${JSON.stringify(first)})`);
+  expect(await after.page.run(`crmDesktop.checkFanslyPartitionSession(${JSON.stringify(first)})`)).toEqual({
+    ok: true,
+    cookieCount: 0,
+    hasAuthSession: false,
+    authCookieNames: [],
+  });
+});
+
+test('a sign-in moves from its link to its creator, with what the page keeps in local storage', async () => {
+  const link = 'persist:fansly-crm-a-link-1';
+  const sites = await startTwoSites();
+  const { page, embed } = await startRealApp({ userData: temporaryFolder(), sites });
+  const linked = await embed(link, '/?sign-in=ada');
+  await linked.run('localStorage.setItem("session", "half")');
+  await page.run('document.querySelector("dovra-page").remove()');
+
+  const migration = `crmDesktop.migrateFanslyPartition(${JSON.stringify(link)}, ${JSON.stringify(first)}, 1)`;
+  expect(await page.run(migration)).toMatchObject({ ok: true, copied: 1 });
+  const creator = await embed(first);
+  expect(await creator.run(`[${heading}, localStorage.getItem("session")]`)).toEqual([
+    'Signed in as ada',
+    'half',
+  ]);
+});
+
+test('a page that is not the window can ask for nothing', async () => {
+  const script = {
+    source: `
+      const partition = ${JSON.stringify(first)};
+      pageHost.request('fansly:clear-partition', partition)
+        .catch((error) => { document.documentElement.dataset.answer = error.message; })`,
+  };
+  const sites = await startTwoSites();
+  const { embed, platform } = await startRealApp({ userData: temporaryFolder(), sites, script });
+  const page = await embed(first, '/?sign-in=ada');
+  await vi.waitFor(async () =>
+    expect(await page.run('document.documentElement.dataset.answer')).toBe(
+      'IPC request did not originate from the Dovra window',
+    ),
+  );
+  expect(await page.run('typeof crmDesktop')).toBe('undefined');
+  expect(await platform.partition(first).cookies()).toHaveLength(1);
+});
+
+test('pages work on while the window is minimised, and a second start brings it back', async () => {
+  const userData = temporaryFolder();
+  const sites = await startTwoSites();
+  const { page, embed, platform } = await startRealApp({ userData, sites });
+  const embedded = await embed(first);
+  const isMinimized = async () =>
+    (await page.run<{ minimized: boolean }>('crmDesktop.getWindowState()')).minimized;
+  await page.run('crmDesktop.minimizeWindow()');
+  await vi.waitFor(async () => expect(await isMinimized()).toBe(true));
+  const beats = await embedded.run<number>('beats');
+  await new Promise((resolve) => setTimeout(resolve, 1_000));
+  // The page's timer beats a hundred times a second; a slowed-down page would manage one.
+  expect(await embedded.run<number>('beats')).toBeGreaterThan(beats + 30);
+
+  const other = createRealApp({ userData, sites });
+  await other.app.start(['dovra://invite/1']);
+  expect(other.platform.pages()).toEqual([]);
+  await vi.waitFor(async () => expect(await isMinimized()).toBe(false));
+  expect(platform.pages()).toHaveLength(2);
+});

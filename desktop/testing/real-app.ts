@@ -1,0 +1,66 @@
+/** The whole shell on a real browser, on two local sites, with a data folder that outlives it. */
+import { join } from 'node:path';
+import { expect, onTestFinished, vi } from 'vitest';
+import { systemClock } from '../../shared/clock.ts';
+import { createDesktopApp } from '../app.ts';
+import { readConfiguration } from '../configuration.ts';
+import { createChromiumPlatform } from '../platform/chromium/platform.ts';
+import type { Page, PageScript, Platform } from '../platform/platform.ts';
+import type { TwoSites } from './two-sites.ts';
+
+interface RealAppOptions {
+  userData: string;
+  sites: TwoSites;
+  script?: PageScript;
+}
+
+export interface RealApp {
+  platform: Platform;
+  /** The window's page. */
+  page: Page;
+  embed(partition: string, path?: string): Promise<Page>;
+  quit(): Promise<void>;
+}
+
+export function createRealApp({ userData, sites, script }: RealAppOptions) {
+  const platform = createChromiumPlatform({ appName: 'Dovra', userDataPath: userData });
+  const app = createDesktopApp({
+    platform,
+    configuration: readConfiguration({ CRM_APP_URL: sites.appUrl }),
+    env: { CRM_SKIP_SERVER: '1' },
+    clock: systemClock,
+    http: fetch,
+    system: process.platform,
+    home: userData,
+    folders: { userData, logs: join(userData, 'logs') },
+    appVersion: '1.2.3',
+    packaged: false,
+    appRoot: userData,
+    serviceScript: '',
+    site: sites.site,
+    fanslyPageScript: script ? { ...script, address: 'file:///test' } : null,
+    onEnded: () => undefined,
+  });
+  onTestFinished(() => app.quit());
+  return { app, platform };
+}
+
+export async function startRealApp(options: RealAppOptions): Promise<RealApp> {
+  const { app, platform } = createRealApp(options);
+  await app.start([]);
+  const page = platform.pages().find(({ kind }) => kind === 'window');
+  if (!page) throw new Error('The window did not open');
+  await vi.waitFor(async () => expect(await page.run('typeof embed')).toBe('function'), 10_000);
+  const { webOrigin } = options.sites.site;
+  return {
+    platform,
+    page,
+    async embed(partition, path = '/home') {
+      await page.run(`embed(${JSON.stringify(partition)}, ${JSON.stringify(webOrigin + path)})`);
+      const embedded = platform.pages().find((candidate) => candidate.partition?.name === partition);
+      if (!embedded) throw new Error('The page was not embedded');
+      return embedded;
+    },
+    quit: () => app.quit(),
+  };
+}
