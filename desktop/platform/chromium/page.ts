@@ -184,9 +184,9 @@ export class ChromiumPage extends EventSource<InnerPageEvents> implements Hidden
 
   async close(): Promise<void> {
     if (!this.alive) return;
+    this.ended();
     if (this.kind === 'popup') this.options.host.tell('closePopup', this.id);
     else await this.options.host.call('removeFrame', this.id).catch(() => undefined);
-    this.ended();
   }
 
   /** The page has gone, whoever closed it. */

@@ -1,4 +1,5 @@
 /** Reaches sessions that no page of the app is using, through blank pages that nobody sees. */
+import { PlatformError } from '../platform.ts';
 import type { Session } from './connection.ts';
 import type { Frame, Frames } from './frames.ts';
 import type { ChromiumPage } from './page.ts';
@@ -30,8 +31,15 @@ export class SessionPages implements PartitionPages {
     action: (session: Session) => Promise<Value>,
   ): Promise<Value> {
     const page = this.#pageOf(partition);
-    if (page) return action(page.session);
-
+    if (page) {
+      try {
+        return await action(page.session);
+      } catch (error) {
+        // The page closed in between. What is done to sessions can be done twice.
+        if (!(error instanceof PlatformError) || error.code !== 'GONE') throw error;
+        page.ended();
+      }
+    }
     const keeper = this.#keepers.get(partition) ?? this.#keep(partition);
     if (keeper.timer) clearTimeout(keeper.timer);
     keeper.users += 1;
