@@ -9,7 +9,6 @@ import { createConnection, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { text } from 'node:stream/consumers';
 
 const TELL_TRIES = 20;
 const TELL_PAUSE_MS = 100;
@@ -65,13 +64,19 @@ async function listen(address: string, onSecondStart: (args: string[]) => void):
   // With the lock in hand, a socket that is there belongs to an instance that was killed.
   if (process.platform !== 'win32') rmSync(address, { force: true });
   const server = createServer({ allowHalfOpen: true }, (socket) => {
-    text(socket)
-      .then((message) => {
-        socket.end('ok');
+    let message = '';
+    socket.setEncoding('utf8');
+    socket.on('data', (chunk: string) => (message += chunk));
+    socket.on('error', () => undefined);
+    socket.on('end', () => {
+      socket.end('ok');
+      try {
         const args: unknown = JSON.parse(message);
         if (Array.isArray(args)) onSecondStart(args.map(String));
-      })
-      .catch((error: Error) => console.warn(`[dovra] A second start was not understood: ${error.message}`));
+      } catch (error) {
+        console.warn(`[dovra] A second start was not understood: ${(error as Error).message}`);
+      }
+    });
   });
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(address, resolve));
   server.unref();

@@ -18,8 +18,8 @@ export interface RealApp {
   platform: Platform;
   /** The window's page. */
   page: Page;
-  embed(partition: string, path?: string): Promise<Page>;
-  quit(): Promise<void>;
+  embed: (partition: string, path?: string) => Promise<Page>;
+  quit: () => Promise<void>;
 }
 
 export function createRealApp({ userData, sites, script }: RealAppOptions) {
@@ -55,7 +55,7 @@ export async function startRealApp(options: RealAppOptions): Promise<RealApp> {
   return {
     platform,
     page,
-    async embed(partition, path = '/home') {
+    embed: async (partition, path = '/home') => {
       await page.run(`embed(${JSON.stringify(partition)}, ${JSON.stringify(webOrigin + path)})`);
       const embedded = platform.pages().find((candidate) => candidate.partition?.name === partition);
       if (!embedded) throw new Error('The page was not embedded');
