@@ -7,6 +7,7 @@ import { type Bench, benchCore, benchStart } from './core.ts';
 import { benchFans } from './fans.ts';
 import { type Result, holds } from './measure.ts';
 import { benchPurchases } from './purchases.ts';
+import { benchRenderer } from './renderer.ts';
 import { startBenchService } from './service.ts';
 
 // Benchmarks of the built service on a big agency and on one a hundredth of its size. `npm run bench -- core` runs
@@ -15,6 +16,7 @@ const groups: Record<string, (bench: Bench) => Promise<Result[]>> = {
   core: benchCore,
   fans: benchFans,
   purchases: benchPurchases,
+  renderer: benchRenderer,
 };
 
 if (process.argv[2] === 'serve-bare-route') serveBareRoute(process.argv[3]!);
@@ -45,8 +47,8 @@ async function runBenchmarks(wanted: string[]): Promise<void> {
     if (!wanted.length || wanted.includes('start')) report([await benchStart(paths)]);
 
     const bench: Bench = {
-      big: { path: paths.big, service: await startBenchService(paths.big, 4611) },
-      small: { path: paths.small, service: await startBenchService(paths.small, 4612) },
+      big: { path: paths.big, service: await startBenchService(paths.big) },
+      small: { path: paths.small, service: await startBenchService(paths.small) },
     };
     try {
       for (const [name, run] of Object.entries(groups)) {

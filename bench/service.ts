@@ -3,12 +3,14 @@ import { once } from 'node:events';
 import { Agent, request } from 'node:http';
 import { join } from 'node:path';
 import { findAppRoot } from '../server/base/env-files.ts';
+import { freePort } from '../server/testing/free-port.ts';
 import { sessionToken } from './agency.ts';
 
 export const internalToken = 'benchmark-internal';
 
 /** The built service as a process of its own, as the shell runs it, and a caller with one kept-alive connection. */
 export interface BenchService {
+  address: string;
   /** Milliseconds from the process's start to its first healthy answer. */
   startMs: number;
   get(path: string): Promise<string>;
@@ -16,7 +18,8 @@ export interface BenchService {
   stop(): Promise<void>;
 }
 
-export async function startBenchService(databasePath: string, port: number): Promise<BenchService> {
+export async function startBenchService(databasePath: string): Promise<BenchService> {
+  const port = await freePort();
   const root = findAppRoot(import.meta.dirname);
   const started = performance.now();
   const child = spawn(process.execPath, [join(root, 'build/server/main.js')], {
@@ -33,6 +36,7 @@ export async function startBenchService(databasePath: string, port: number): Pro
   const send = createCaller(port, { authorization: `Bearer ${sessionToken}` });
   await untilHealthy(child, () => send('GET', '/api/health'));
   return {
+    address: `http://127.0.0.1:${port}`,
     startMs: performance.now() - started,
     get: (path) => send('GET', path),
     post: (path, body, headers) => send('POST', path, body, headers),

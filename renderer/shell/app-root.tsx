@@ -1,6 +1,7 @@
-import { lazy, Suspense } from 'react';
+import { lazy, Suspense, useDeferredValue } from 'react';
 import { useStore } from 'zustand';
 import type { AppWindow } from './app-window.ts';
+import type { AuthState } from './state/session.ts';
 import { TextsProvider } from './texts/texts.tsx';
 import { WorkspaceLoadingScreen } from './ui/brand.tsx';
 import { Look } from './ui/look.tsx';
@@ -27,8 +28,21 @@ export function AppRoot({ app }: { app: AppWindow }) {
 
 function CurrentScreen() {
   const { session } = useAppWindow();
-  const auth = useAuth();
-  if (!auth.ready) return <WorkspaceLoadingScreen />;
-  if (auth.unavailable) return <CloudUnavailableScreen onRetry={() => session.retry()} />;
-  return auth.authenticated ? <DesktopShellView /> : <AuthScreen />;
+  // The screen that shows stays until the next one is loaded: a fallback between the two would hold it up.
+  switch (useDeferredValue(screenFor(useAuth()))) {
+    case 'loading':
+      return <WorkspaceLoadingScreen />;
+    case 'unavailable':
+      return <CloudUnavailableScreen onRetry={() => session.retry()} />;
+    case 'signed-out':
+      return <AuthScreen />;
+    case 'signed-in':
+      return <DesktopShellView />;
+  }
+}
+
+function screenFor({ ready, unavailable, authenticated }: AuthState) {
+  if (!ready) return 'loading';
+  if (unavailable) return 'unavailable';
+  return authenticated ? 'signed-in' : 'signed-out';
 }

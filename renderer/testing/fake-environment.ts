@@ -41,8 +41,17 @@ export function manualClock() {
 /** Long enough for a chain of promises without timers. */
 export const settled = () => new Promise<void>((resolve) => setTimeout(resolve));
 
+interface World {
+  /** The service's answers by method and path, with or without the query. */
+  routes?: Record<string, Route>;
+  bridge?: DesktopBridge;
+  /** What the window's memory holds from the page before. */
+  stored?: Record<string, string>;
+}
+
 /** A world for the window's state: scripted answers, manual time and a page that only records what happens to it. */
-export function fakeEnvironment({ routes = {}, bridge = {}, stored = {} } = {}) {
+export function fakeEnvironment(options: World = {}) {
+  const { routes = {}, bridge = {}, stored = {} } = options;
   const requests: { route: string; body: any }[] = [];
   const visits: string[] = [];
   const online = new Set<() => void>();

@@ -1,4 +1,4 @@
-import { Suspense } from 'react';
+import { Suspense, useDeferredValue } from 'react';
 import { useStore } from 'zustand';
 import { useAppWindow, useAuth, useCreators } from '../window-context.tsx';
 import { isOwner, openView } from './access.ts';
@@ -18,14 +18,15 @@ export default function DesktopShellView() {
   const wanted = useStore(navigation.state, ({ view }) => view);
   // Until the creators are known it is open which views are; guessing would show a screen and take it away.
   const current = creators.settled ? openView(wanted, views, isOwner(agency), creators) : undefined;
-  const Screen = current?.Screen;
+  // The old screen stays until the new one is loaded.
+  const shown = useDeferredValue(current);
   return (
     <div className={styles.shell}>
       <Rail current={current} />
       <main className={styles.work}>
         <SessionNotice />
         <Suspense fallback={<ScreenLoading />}>
-          {Screen ? <Screen key={current.id} /> : <ScreenLoading />}
+          {shown ? <shown.Screen key={shown.id} /> : <ScreenLoading />}
         </Suspense>
       </main>
       <WelcomeTour view={current?.id} firstCreatorRequired={creators.kept.length === 0} />
