@@ -44,7 +44,7 @@ const switches = ({ profile, headless, resolverRules }: BrowserOptions) => [
   '--disable-sync',
   '--disable-component-update',
   '--disable-background-networking',
-  ...(headless ? ['--headless=new'] : []),
+  ...(headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
   // Chromium refuses to run as root with its sandbox on.
   ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
 ];

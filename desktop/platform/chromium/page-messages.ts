@@ -50,7 +50,8 @@ export class PageMessages {
     session.on('Runtime.executionContextCreated', ({ context }) => {
       const { frameId, isDefault } = context.auxData as { frameId?: string; isDefault?: boolean };
       const ours = this.world ? context.name === this.world : isDefault;
-      if (frameId !== this.topFrame || !ours) return;
+      // The browser's own page about a failed load has no origin, and no say.
+      if (frameId !== this.topFrame || !ours || context.origin === '://') return;
       this.#document = { context: context.id, origin: context.origin, link: null };
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {

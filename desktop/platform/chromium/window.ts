@@ -4,6 +4,7 @@ import appPage from './client/app-page.ts?script';
 import type { Connection } from './connection.ts';
 import { EmbeddedPages } from './embedded-pages.ts';
 import type { Frames } from './frames.ts';
+import type { Host } from './host.ts';
 import { capture, type ChromiumPage } from './page.ts';
 import type { InnerMessage, Pages } from './pages.ts';
 import type { ChromiumPartition } from './partition.ts';
@@ -25,7 +26,7 @@ export class ChromiumWindow extends EventSource<WindowEvents> implements AppWind
   private constructor(
     readonly page: ChromiumPage,
     private readonly frame: WindowFrame,
-    private readonly frames: Frames,
+    readonly host: Host,
     private readonly pages: Pages,
   ) {
     super();
@@ -66,7 +67,7 @@ export class ChromiumWindow extends EventSource<WindowEvents> implements AppWind
       inner: [{ source: appPage, data: { hostOrigin } }],
       hear,
     });
-    const window = new ChromiumWindow(page, frame, frames, pages);
+    const window = new ChromiumWindow(page, frame, frames.host, pages);
     frame.mayClose = () => options.mayClose();
     page.on('navigated', ({ withinPage }) => {
       if (!withinPage) embedded.clear();
@@ -107,7 +108,7 @@ export class ChromiumWindow extends EventSource<WindowEvents> implements AppWind
   }
 
   workArea(): Promise<Bounds> {
-    return this.frames.host.call('workArea');
+    return this.host.call('workArea');
   }
 
   close(): Promise<void> {
@@ -115,7 +116,7 @@ export class ChromiumWindow extends EventSource<WindowEvents> implements AppWind
   }
 
   capture(): Promise<Uint8Array> {
-    return capture(this.frames.host.session);
+    return capture(this.host.session);
   }
 }
 

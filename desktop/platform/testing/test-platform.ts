@@ -1,0 +1,83 @@
+/** The real platform on a folder of its own, and a web server to point it at. */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { onTestFinished } from 'vitest';
+import { createChromiumPlatform } from '../chromium/platform.ts';
+import { ChromiumWindow } from '../chromium/window.ts';
+import type { PageGuard, PageSettings, Platform, WindowOptions } from '../platform.ts';
+
+export const open: PageGuard = { navigate: () => 'allow', open: () => 'allow' };
+
+type Route = string | ((request: IncomingMessage, response: ServerResponse) => void);
+
+/** Serves pages by path, under any host name that ends in `localhost`. */
+export async function serve(routes: Record<string, Route>) {
+  const server = createServer((request, response) => {
+    const route = routes[new URL(request.url ?? '/', 'http://any').pathname];
+    if (typeof route === 'function') return route(request, response);
+    response.statusCode = route === undefined ? 404 : 200;
+    response.setHeader('content-type', 'text/html').end(route);
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  const { port } = server.address() as AddressInfo;
+  return (host: string, path = '/') => `http://${host}.localhost:${port}${path}`;
+}
+
+export function temporaryFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'dovra-platform-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }));
+  return folder;
+}
+
+export async function startPlatform(userDataPath = temporaryFolder()): Promise<Platform> {
+  const platform = createChromiumPlatform({
+    appName: 'Dovra',
+    userDataPath,
+    env: { ...process.env, DOVRA_HEADLESS: '1' },
+  });
+  onTestFinished(() => platform.close());
+  await platform.start();
+  return platform;
+}
+
+export async function openWindow(
+  platform: Platform,
+  url: string,
+  options: Partial<WindowOptions> & { embedded?: Partial<PageSettings> } = {},
+): Promise<ChromiumWindow> {
+  const { embedded, ...others } = options;
+  const window = await platform.openWindow({
+    title: 'Test',
+    url,
+    width: 1000,
+    height: 700,
+    minWidth: 0,
+    minHeight: 0,
+    backgroundColor: '#0c0f14',
+    fullscreen: false,
+    guard: open,
+    embed: () => ({ guard: open, ...embedded }),
+    mayClose: () => true,
+    ...others,
+  } as WindowOptions);
+  if (!(window instanceof ChromiumWindow)) throw new Error('Another platform');
+  return window;
+}
+
+/** A click of the user's, which goes to whatever lies on top at that point of the window. */
+export async function clickWindow(
+  { host: { session } }: ChromiumWindow,
+  x: number,
+  y: number,
+): Promise<void> {
+  const at = { x, y, button: 'left', clickCount: 1 } as const;
+  await session.send('Input.dispatchMouseEvent', { ...at, type: 'mousePressed' });
+  await session.send('Input.dispatchMouseEvent', { ...at, type: 'mouseReleased' });
+}
