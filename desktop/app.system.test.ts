@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { Page } from './platform/platform.ts';
 import { createRealApp, startRealApp } from './testing/real-app.ts';
 import { temporaryFolder } from './testing/test-app.ts';
 import { startTwoSites } from './testing/two-sites.ts';
@@ -11,7 +12,7 @@ test('creators stay signed in, each alone, in pages that no other page may frame
   const userData = temporaryFolder();
   const sites = await startTwoSites();
   const before = await startRealApp({ userData, sites });
-  expect(await (await before.embed(first, '/?sign-in=ada')).run(heading)).toBe('Signed in as ada');
+  expect(await (await before.embed(first, '/sign-in?name=ada')).run(heading)).toBe('Signed in as ada');
   expect(await (await before.embed(second)).run(heading)).toBe('Please sign in');
   await before.quit();
 
@@ -32,7 +33,7 @@ test('a sign-in moves from its link to its creator, with what the page keeps in 
   const link = 'persist:fansly-crm-a-link-1';
   const sites = await startTwoSites();
   const { page, embed } = await startRealApp({ userData: temporaryFolder(), sites });
-  const linked = await embed(link, '/?sign-in=ada');
+  const linked = await embed(link, '/sign-in?name=ada');
   await linked.run('localStorage.setItem("session", "half")');
   await page.run('document.querySelector("dovra-page").remove()');
 
@@ -54,7 +55,7 @@ test('a page that is not the window can ask for nothing', async () => {
   };
   const sites = await startTwoSites();
   const { embed, platform } = await startRealApp({ userData: temporaryFolder(), sites, script });
-  const page = await embed(first, '/?sign-in=ada');
+  const page = await embed(first, '/sign-in?name=ada');
   await vi.waitFor(async () =>
     expect(await page.run('document.documentElement.dataset.answer')).toBe(
       'IPC request did not originate from the Dovra window',
@@ -83,4 +84,25 @@ test('pages work on while the window is minimised, and a second start brings it 
   expect(other.platform.pages()).toEqual([]);
   await vi.waitFor(async () => expect(await isMinimized()).toBe(false));
   expect(platform.pages()).toHaveLength(2);
+});
+
+test('a page embedded later learns at once how its creator signs requests', async () => {
+  const script = {
+    source: `pageHost.on('dovra-fansly-api-headers', (headers) => {
+      document.documentElement.dataset.headers = JSON.stringify(headers);
+    })`,
+  };
+  const sites = await startTwoSites();
+  const { page, embed } = await startRealApp({ userData: temporaryFolder(), sites, script });
+  const headers = (embedded: Page) => embedded.run('document.documentElement.dataset.headers');
+  const learned = JSON.stringify({ authorization: 'token' });
+
+  const embedded = await embed(first);
+  const request = `${sites.site.apiOrigin}/api/v1/account`;
+  await embedded.run(`fetch(${JSON.stringify(request)}, { headers: { Authorization: 'token' } })`);
+  await vi.waitFor(async () => expect(await headers(embedded)).toBe(learned));
+
+  await page.run('document.querySelector("dovra-page").remove()');
+  const later = await embed(first);
+  await vi.waitFor(async () => expect(await headers(later)).toBe(learned));
 });

@@ -33,5 +33,7 @@ const app = createDesktopApp({
   onEnded: () => process.exit(),
 });
 
+// A fault in one corner is no reason to end a workspace that people are signed in to.
+process.on('unhandledRejection', (reason) => console.error('[dovra] Unexpected failure:', reason));
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void app.quit());
 await app.start(process.argv.slice(2));

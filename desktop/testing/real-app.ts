@@ -23,7 +23,11 @@ export interface RealApp {
 }
 
 export function createRealApp({ userData, sites, script }: RealAppOptions) {
-  const platform = createChromiumPlatform({ appName: 'Dovra', userDataPath: userData });
+  const platform = createChromiumPlatform({
+    appName: 'Dovra',
+    userDataPath: userData,
+    env: { ...process.env, DOVRA_HEADLESS: '1' },
+  });
   const app = createDesktopApp({
     platform,
     configuration: readConfiguration({ CRM_APP_URL: sites.appUrl }),

@@ -96,6 +96,8 @@ export class PageMessages {
     document.link = this.session
       .send('Runtime.evaluate', { expression, contextId: document.context })
       .then(({ result }) => result.objectId ?? '');
+    // The page may go before anybody has a message for it.
+    document.link.catch(() => undefined);
     for (const call of this.#waiting.splice(0)) this.#call(document.link, 'deliver', ...call);
   }
 
