@@ -83,6 +83,7 @@ function launch(options: BrowserOptions): BrowserProcess {
     async close() {
       connection.browser.send('Browser.close').catch(() => undefined);
       if (await hasEnded(connection.closed ? 1_000 : CLOSE_TIMEOUT_MS)) return;
+      connection.hangUp();
       child.kill('SIGTERM');
       if (await hasEnded(2_000)) return;
       child.kill('SIGKILL');

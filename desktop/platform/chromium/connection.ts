@@ -42,7 +42,7 @@ export class Connection {
 
   constructor(
     private readonly output: Writable,
-    input: Readable,
+    private readonly input: Readable,
   ) {
     this.browser = new Session(this, undefined);
     this.#sessions.set(undefined, this.browser);
@@ -76,6 +76,12 @@ export class Connection {
       this.#pending.set(id, { method, sessionId, resolve, reject });
       this.output.write(`${JSON.stringify({ id, method, params: params ?? {}, sessionId })}\0`);
     });
+  }
+
+  /** Closes the pipe. The browser ends by itself then, though not in order. */
+  hangUp() {
+    this.output.destroy();
+    this.input.destroy();
   }
 
   /** Every command that still waits fails; later ones fail at once. */

@@ -104,6 +104,8 @@ export class ChromiumPage extends EventSource<InnerPageEvents> implements Hidden
             }),
             session.send('Page.addScriptToEvaluateOnNewDocument', {
               source: joinPageScripts(names, scripts),
+              // A pop-up has set off before the platform could get hold of it.
+              runImmediately: this.kind === 'popup',
               ...(world && { worldName: world }),
             }),
           ]

@@ -11,10 +11,16 @@ const look = () => {
   told = document.title;
   pageHost.send('title', told);
 };
-addEventListener('DOMContentLoaded', () => {
+const start = () => {
   look();
-  new MutationObserver(look).observe(document.head, { subtree: true, childList: true, characterData: true });
-});
+  new MutationObserver(look).observe(document.head ?? document, {
+    subtree: true,
+    childList: true,
+    characterData: true,
+  });
+};
+if (document.readyState === 'loading') addEventListener('DOMContentLoaded', start);
+else start();
 
 // Cookies that the page's own scripts set; the engine tells of those that servers send.
 if (typeof cookieStore !== 'undefined') {

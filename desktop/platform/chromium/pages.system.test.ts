@@ -1,0 +1,219 @@
+import { once } from 'node:events';
+import { expect, test, vi } from 'vitest';
+import { WebSocketServer } from 'ws';
+import type { PageGuard, PlatformEvents } from '../platform.ts';
+import { open, openWindow, serve, startPlatform } from '../testing/test-platform.ts';
+
+const html = { 'content-type': 'text/html' };
+
+test('the element of an embedded page speaks with its page', async () => {
+  const url = await serve({
+    '/page': '<title>Page</title>',
+    '/other': '<title>Other</title>',
+    '/': (_request, response) =>
+      response.writeHead(200, html)
+        .end(`<dovra-page src="${url('page', '/page')}" partition="persist:a"></dovra-page>
+        <script>
+          page = document.querySelector('dovra-page');
+          heard = [];
+          for (const name of ['page-ready', 'page-load', 'page-navigate', 'page-title', 'page-message'])
+            page.addEventListener(name, ({ detail }) => heard.push([name, detail]));
+        </script>`),
+  });
+  const source = `pageHost.on('greet', (name) => pageHost.sendToEmbedder('greeted', [name, pageHost.data]))`;
+  const window = await openWindow(await startPlatform(), url('app'), {
+    embedded: { script: { source, data: 7 } },
+  });
+  const app = window.page;
+  await vi.waitFor(
+    async () => expect(await app.run('heard.some(([name]) => name === "page-load")')).toBe(true),
+    10_000,
+  );
+
+  await app.run('page.send("greet", { name: "Ada" })');
+  expect(await app.run('page.run("2 + 3")')).toBe(5);
+  await expect(app.run('page.run("missing()")')).rejects.toThrow('missing is not defined');
+  await vi.waitFor(async () =>
+    expect(await app.run('heard')).toEqual(
+      expect.arrayContaining([
+        ['page-navigate', { url: url('page', '/page'), withinPage: false }],
+        ['page-ready', { url: url('page', '/page') }],
+        ['page-title', { title: 'Page' }],
+        ['page-message', { channel: 'greeted', payload: [{ name: 'Ada' }, 7] }],
+      ]),
+    ),
+  );
+
+  await app.run(`page.load("${url('page', '/other')}")`);
+  await vi.waitFor(async () =>
+    expect(await app.run('[page.url, page.pageTitle]')).toEqual([url('page', '/other'), 'Other']),
+  );
+  await app.run('page.goBack()');
+  await vi.waitFor(async () => expect(await app.run('page.pageTitle')).toBe('Page'));
+
+  const [page] = window.embeddedPages();
+  await app.run('document.body.append(page)');
+  await app.run('page.run("1")');
+  expect(window.embeddedPages()).toEqual([page]);
+  await app.run('page.remove()');
+  await vi.waitFor(() => expect(page?.alive).toBe(false));
+});
+
+test('a message comes from the top document of the page that it names, or not at all', async () => {
+  const url = await serve({
+    '/page': (_request, response) =>
+      response
+        .writeHead(200, html)
+        .end(`<iframe src="${url('page', '/frame')}"></iframe><iframe srcdoc="x"></iframe>`),
+    '/frame': '<p>A frame</p>',
+  });
+  const platform = await startPlatform();
+  const heard: unknown[] = [];
+  platform.messages.listen('here', (payload, { page, origin, url: address }) =>
+    heard.push([payload, page.kind, origin, address]),
+  );
+  platform.messages.answer('fail', () => {
+    throw new Error('Refused');
+  });
+  const source = `
+    pageHost.send('here', location.pathname);
+    pageHost.request('fail').catch((error) => pageHost.send('here', error.message))`;
+  const page = await platform.openHiddenPage({
+    partition: 'persist:a',
+    width: 900,
+    height: 700,
+    guard: open,
+    script: { source },
+  });
+  await page.load(url('page', '/page'));
+
+  const from = ['hidden', new URL(url('page')).origin, url('page', '/page')];
+  await vi.waitFor(() =>
+    expect(heard).toEqual([
+      ['/page', ...from],
+      ['Refused', ...from],
+    ]),
+  );
+  // The page itself finds neither the script's line nor anything else of the platform.
+  expect(await page.run('[typeof pageHost, typeof dovraLink, typeof dovraLinkEnd]')).toEqual(
+    Array(3).fill('undefined'),
+  );
+  expect(await page.run('[innerWidth, innerHeight]')).toEqual([900, 700]);
+});
+
+test('a page goes only where its guard lets it, and so do its pop-ups', async () => {
+  const url = await serve({
+    '/page': '<title>Page</title>',
+    '/away': (_request, response) => response.writeHead(302, { location: url('evil') }).end(),
+    '/': '<title>Evil</title>',
+  });
+  const guard: PageGuard = {
+    navigate: (address) => (address.startsWith(url('page')) ? 'allow' : 'refuse'),
+    open: (address) => (address.startsWith(url('page')) ? 'allow' : 'refuse'),
+  };
+  const platform = await startPlatform();
+  const page = await platform.openHiddenPage({ partition: 'persist:a', width: 800, height: 600, guard });
+  await page.load(url('page', '/page'));
+  for (const address of [url('evil'), url('page', '/away')]) {
+    await page.run(`location.href = ${JSON.stringify(address)}; undefined`);
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    expect(await page.run('document.title')).toBe('Page');
+  }
+  await expect(page.load(url('page', '/away'))).rejects.toMatchObject({
+    failure: { code: -3, description: 'ERR_ABORTED' },
+  });
+
+  const created: PlatformEvents['page-created'][] = [];
+  platform.on('page-created', (event) => created.push(event));
+  await page.run(`open(${JSON.stringify(url('evil'))}); undefined`);
+  await page.run(`popup = open(${JSON.stringify(url('page', '/page'))}); undefined`);
+  const popup = await vi.waitUntil(() => created[0]?.page, 10_000);
+  await vi.waitFor(() => expect(popup.title).toBe('Page'));
+  expect(popup).toMatchObject({ kind: 'popup', partition: page.partition });
+  await popup.run(
+    `opener.postMessage('hello', '*'); location.href = ${JSON.stringify(url('evil'))}; undefined`,
+  );
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(await popup.run('document.title')).toBe('Page');
+  await popup.run('close()').catch(() => undefined);
+  await vi.waitFor(() => expect(popup.alive).toBe(false), 5_000);
+  expect(created).toHaveLength(1);
+});
+
+test("an observer sees a page's answers, socket messages and request headers", async () => {
+  const sockets = new WebSocketServer({ port: 0, host: '127.0.0.1' });
+  sockets.on('connection', (socket) => socket.send('ping'));
+  await once(sockets, 'listening');
+  const { port } = sockets.address() as { port: number };
+  const url = await serve({
+    '/': 'page',
+    '/api': (_request, response) =>
+      response.writeHead(201, { 'content-type': 'application/json; charset=utf-8' }).end('{"é":1}'),
+    '/large': (_request, response) =>
+      response.writeHead(200, { 'content-type': 'application/json' }).end(`"${'x'.repeat(1_000)}"`),
+  });
+  const platform = await startPlatform();
+  const page = await platform.openHiddenPage({
+    partition: 'persist:a',
+    width: 800,
+    height: 600,
+    guard: open,
+  });
+  const seen: unknown[] = [];
+  page.observeNetwork({
+    maxBytes: 500,
+    wants: ({ mimeType }) => mimeType === 'application/json',
+    response: (response, body) => seen.push([response, body]),
+    socketMessage: (socket, text) => seen.push([socket.url, text]),
+  });
+  page.partition?.observeRequestHeaders(
+    (host) => host.startsWith('page'),
+    ({ headers }) => headers['X-Own'] && seen.push(headers['X-Own']),
+  );
+  await page.load(url('page'));
+  await page.run(`(async () => {
+    await (await fetch('/large')).text();
+    await (await fetch('/api', { headers: { 'X-Own': 'secret' } })).text();
+    new WebSocket('ws://127.0.0.1:${port}/');
+  })()`);
+  await vi.waitFor(() => expect(seen).toHaveLength(3));
+  sockets.close();
+  for (const client of sockets.clients) client.terminate();
+  const response = {
+    url: url('page', '/api'),
+    status: 201,
+    mimeType: 'application/json',
+    contentType: 'application/json; charset=utf-8',
+    resourceType: 'Fetch',
+  };
+  expect(seen).toEqual(
+    expect.arrayContaining(['secret', [response, '{"é":1}'], [`ws://127.0.0.1:${port}/`, 'ping']]),
+  );
+});
+
+test('a hidden page runs at full speed, takes clicks, and comes back after a crash', async () => {
+  const url = await serve({ '/': '<body style="height:100vh" onclick="trusted = event.isTrusted">' });
+  const platform = await startPlatform();
+  const page = await platform.openHiddenPage({
+    partition: 'persist:a',
+    width: 1280,
+    height: 900,
+    guard: open,
+  });
+  await page.load(url('page'));
+  const frames = `new Promise((resolve) => {
+    let frames = 0;
+    const count = () => { frames += 1; requestAnimationFrame(count); };
+    count();
+    setTimeout(() => resolve(frames), 1000);
+  })`;
+  expect(await page.run<number>(frames)).toBeGreaterThan(20);
+  await page.click(640, 450);
+  expect(await page.run('trusted')).toBe(true);
+
+  const crashed = new Promise((resolve) => page.on('crashed', resolve));
+  page.load('chrome://crash').catch(() => undefined);
+  await crashed;
+  await page.load(url('page'));
+  expect(await page.run('1 + 1')).toBe(2);
+});

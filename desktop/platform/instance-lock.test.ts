@@ -1,0 +1,24 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { takeInstanceLock } from './instance-lock.ts';
+
+test('the first instance keeps the lock and hears of every later start, until it lets go', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'dovra-lock-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  // What a killed instance leaves behind.
+  writeFileSync(join(folder, 'instance.sock'), '');
+  const heard: string[][] = [];
+
+  const first = await takeInstanceLock(folder, [], (args) => heard.push(args));
+  expect(first).not.toBeNull();
+  expect(await takeInstanceLock(folder, ['dovra://invite/1', 'ö'], () => undefined)).toBeNull();
+  expect(await takeInstanceLock(folder, [], () => undefined)).toBeNull();
+  await vi.waitFor(() => expect(heard).toEqual([['dovra://invite/1', 'ö'], []]));
+
+  first?.release();
+  const next = await takeInstanceLock(folder, [], () => undefined);
+  expect(next).not.toBeNull();
+  next?.release();
+});
