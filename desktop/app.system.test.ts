@@ -1,3 +1,5 @@
+import { readlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { Page } from './platform/platform.ts';
 import { createRealApp, startRealApp } from './testing/real-app.ts';
@@ -27,6 +29,22 @@ test('creators stay signed in, each alone, in pages that no other page may frame
     hasAuthSession: false,
     authCookieNames: [],
   });
+});
+
+test('a new sign-in survives the sudden death of the browser', async () => {
+  const userData = temporaryFolder();
+  const sites = await startTwoSites();
+  const { embed, platform, quit } = await startRealApp({ userData, sites });
+  await embed(first, '/sign-in?name=ada');
+  await new Promise((resolve) => setTimeout(resolve, 2_000));
+  const lost = new Promise((resolve) => platform.on('lost', resolve));
+  const browser = Number(readlinkSync(join(userData, 'Browser/SingletonLock')).split('-').at(-1));
+  process.kill(browser, 'SIGKILL');
+  await lost;
+  await quit();
+
+  const after = await startRealApp({ userData, sites });
+  expect(await (await after.embed(first)).run(heading)).toBe('Signed in as ada');
 });
 
 test('a sign-in moves from its link to its creator, with what the page keeps in local storage', async () => {
