@@ -10,12 +10,14 @@ export function BrandLogo({ compact = false }: { compact?: boolean }) {
 export function WorkspaceLoadingScreen() {
   const { t } = useTexts();
   return (
-    <main className={styles.loading} role="status">
-      <span>
-        <BrandLogo />
-        Dovra
-      </span>
-      <p>{t('loadingSecureWorkspace')}</p>
+    <main className={styles.frame}>
+      <div className={styles.loading} role="status">
+        <span>
+          <BrandLogo />
+          <b aria-hidden="true">Dovra</b>
+        </span>
+        <p>{t('loadingSecureWorkspace')}</p>
+      </div>
     </main>
   );
 }

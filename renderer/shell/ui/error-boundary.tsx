@@ -23,21 +23,23 @@ export class AppErrorBoundary extends Component<{ children: ReactNode }, { error
 function RestartScreen({ error }: { error: Error }) {
   const { say } = documentTexts();
   return (
-    <main className={styles.screen} role="alert">
-      <h1>{say('Dovra needs a quick restart', 'Dovra behöver startas om')}</h1>
-      <p>
-        {say(
-          'Your workspace data is safe in Dovra Cloud. Reload the app to continue.',
-          'Din arbetsyta är säker i Dovra Cloud. Ladda om appen för att fortsätta.',
-        )}
-      </p>
-      <button type="button" onClick={() => window.location.reload()}>
-        {say('Reload Dovra', 'Ladda om Dovra')}
-      </button>
-      <details>
-        <summary>{say('Technical details', 'Tekniska detaljer')}</summary>
-        <code>{error.message}</code>
-      </details>
+    <main className={styles.frame}>
+      <div className={styles.screen} role="alert">
+        <h1>{say('Dovra needs a quick restart', 'Dovra behöver startas om')}</h1>
+        <p>
+          {say(
+            'Your workspace data is safe in Dovra Cloud. Reload the app to continue.',
+            'Din arbetsyta är säker i Dovra Cloud. Ladda om appen för att fortsätta.',
+          )}
+        </p>
+        <button type="button" onClick={() => window.location.reload()}>
+          {say('Reload Dovra', 'Ladda om Dovra')}
+        </button>
+        <details>
+          <summary>{say('Technical details', 'Tekniska detaljer')}</summary>
+          <code>{error.message}</code>
+        </details>
+      </div>
     </main>
   );
 }
