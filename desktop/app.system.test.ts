@@ -124,3 +124,19 @@ test('a page embedded later learns at once how its creator signs requests', asyn
   const later = await embed(first);
   await vi.waitFor(async () => expect(await headers(later)).toBe(learned));
 });
+
+test('a pop-up shows Fansly, stays there, and has no way to the shell', async () => {
+  const sites = await startTwoSites();
+  const { page, platform } = await startRealApp({ userData: temporaryFolder(), sites });
+  const { webOrigin } = sites.site;
+  const popup = () => platform.pages().find(({ kind }) => kind === 'popup');
+  await page.run(`void open(${JSON.stringify(sites.appUrl)})`);
+  await page.run(`void open(${JSON.stringify(`${webOrigin}/home`)})`);
+  await vi.waitFor(async () => expect(await popup()?.run(heading)).toBe('Please sign in'), 5_000);
+  expect(platform.pages()).toHaveLength(2);
+  expect(await popup()?.run('typeof crmDesktop')).toBe('undefined');
+
+  await popup()?.run(`void (location.href = ${JSON.stringify(sites.appUrl)})`);
+  await popup()?.run('void (location.href = "/sign-in?name=ada")');
+  await vi.waitFor(async () => expect(await popup()?.run(heading)).toBe('Signed in as ada'), 5_000);
+});

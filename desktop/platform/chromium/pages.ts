@@ -152,7 +152,8 @@ export class Pages {
     const { targetId, session } = await frames.openedBy(opener.targetId, (target) =>
       Boolean(this.#byTarget(target)),
     );
-    const { partition, guard } = opener;
+    const { partition } = opener;
+    const guard = opener.guard.popups ?? opener.guard;
     const size = { width: 0, height: 0 };
     const popup = await this.#add({ id, targetId, session }, frames, {
       kind: 'popup',
