@@ -16,7 +16,11 @@ const { version } = JSON.parse(readFileSync(join(appRoot, 'package.json'), 'utf8
 const configuration = readConfiguration(process.env);
 const folders = appFolders(appName);
 const app = createDesktopApp({
-  platform: createChromiumPlatform({ appName, userDataPath: folders.userData }),
+  platform: createChromiumPlatform({
+    appName,
+    userDataPath: folders.userData,
+    iconPath: join(appRoot, 'dist/icon.png'),
+  }),
   configuration,
   env: process.env,
   clock: systemClock,

@@ -15,6 +15,8 @@ export interface PlatformOptions {
    * there: `Partitions/<name without "persist:">`.
    */
   userDataPath: string;
+  /** A square PNG file, for the window and the system's list of apps; a plain one without it. */
+  iconPath?: string;
   env?: NodeJS.ProcessEnv;
 }
 

@@ -3,6 +3,7 @@
  * apps alone, so it is one: a bare page with a manifest, served from this process.
  */
 import { createHash } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -12,7 +13,6 @@ import { plainIcon } from './plain-icon.ts';
 
 // A name of its own for the server, whose port is another one at every start.
 const HOST_NAME = 'shell.localhost';
-const ICON_SIZE = 192;
 const LAUNCH_TIMEOUT_MS = 20_000;
 
 export interface HostAppServer {
@@ -31,7 +31,9 @@ export function hostOrigin(appName: string): string {
   return `isolated-app://${letters.map((five) => 'abcdefghijklmnopqrstuvwxyz234567'[parseInt(five, 2)]).join('')}`;
 }
 
-export async function serveHostApp(appName: string): Promise<HostAppServer> {
+export async function serveHostApp(appName: string, iconPath = ''): Promise<HostAppServer> {
+  const icon = existsSync(iconPath) ? readFileSync(iconPath) : plainIcon(192, [0x7c, 0x5c, 0xff]);
+  const iconSize = icon.readUInt32BE(16); // the width in a PNG's header
   const manifest = JSON.stringify({
     name: appName,
     short_name: appName,
@@ -40,12 +42,11 @@ export async function serveHostApp(appName: string): Promise<HostAppServer> {
     start_url: '/',
     scope: '/',
     display: 'standalone',
-    icons: [{ src: '/icon.png', sizes: `${ICON_SIZE}x${ICON_SIZE}`, type: 'image/png' }],
+    icons: [{ src: '/icon.png', sizes: `${iconSize}x${iconSize}`, type: 'image/png' }],
     permissions_policy: Object.fromEntries(
       ['cross-origin-isolated', 'controlled-frame', 'idle-detection'].map((feature) => [feature, ['self']]),
     ),
   });
-  const icon = plainIcon(ICON_SIZE, [0x7c, 0x5c, 0xff]);
   const document = `<!doctype html><meta charset="utf-8"><title>${appName}</title>`;
 
   const server = createServer((request, response) => {

@@ -89,7 +89,7 @@ class ChromiumPlatform extends EventSource<PlatformEvents> implements Platform {
     const program = findBrowser(this.#env);
     if (!program) throw new PlatformError('BROWSER_MISSING', BROWSER_MISSING);
     await mkdir(this.#profile, { recursive: true, mode: 0o700 });
-    const server = await serveHostApp(this.options.appName);
+    const server = await serveHostApp(this.options.appName, this.options.iconPath);
     this.#releases.push(() => server.close());
     const browser = await startBrowser({
       program,
