@@ -118,6 +118,10 @@ globalThis.dovraHost = {
   setLook({ title, backgroundColor, minWidth, minHeight }) {
     document.title = title;
     document.documentElement.style.background = backgroundColor;
+    // The window's own bar takes this colour.
+    document.head.append(
+      Object.assign(document.createElement('meta'), { name: 'theme-color', content: backgroundColor }),
+    );
     // A browser window has no least size. The page keeps it all the same, and the window scrolls.
     Object.assign(stage.style, { minWidth: `${minWidth}px`, minHeight: `${minHeight}px` });
   },
