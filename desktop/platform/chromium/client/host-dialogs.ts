@@ -2,7 +2,7 @@
 import type { MessageBox } from '../../platform.ts';
 
 const style = `
-  dialog.box { box-sizing: border-box; width: min(440px, calc(100vw - 32px)); padding: 24px; border: 1px solid #2a3140;
+  dialog.box { box-sizing: border-box; width: min(500px, calc(100vw - 32px)); padding: 24px; border: 1px solid #2a3140;
     border-radius: 14px; background: #161b24; color: #e8ebf2; font: 14px/1.5 system-ui, sans-serif;
     box-shadow: 0 24px 64px #000a; }
   dialog.box::backdrop { background: #0009; }

@@ -1,0 +1,103 @@
+import { expect, test, vi } from 'vitest';
+import type { WindowState } from '../platform.ts';
+import { clickWindow, open, openWindow, serve, startPlatform } from '../testing/test-platform.ts';
+
+test('a window that may not close is kept out of sight with its pages, until it may', async () => {
+  const url = await serve({ '/': '<title>App</title>' });
+  const platform = await startPlatform();
+  let mayClose = false;
+  const window = await openWindow(platform, url('app'), { mayClose: () => mayClose });
+  const hidden = await platform.openHiddenPage({
+    partition: 'persist:a',
+    width: 800,
+    height: 600,
+    guard: open,
+  });
+  const states: WindowState[] = [];
+  window.on('state-changed', (state) => states.push(state));
+
+  await window.close();
+  await vi.waitFor(() => expect(window.state).toMatchObject({ visible: false, minimized: true }));
+  expect([window.open, window.page.alive, hidden.alive]).toEqual([true, true, true]);
+  await window.focus();
+  expect(window.state).toEqual({ visible: true, minimized: false, fullscreen: false });
+  await window.setFullscreen(true);
+  await window.minimize();
+  await window.focus();
+  expect(window.state).toEqual({ visible: true, minimized: false, fullscreen: true });
+  expect(states.at(-1)).toEqual(window.state);
+
+  mayClose = true;
+  const lost = vi.fn();
+  platform.on('lost', lost);
+  await window.close();
+  await vi.waitFor(() =>
+    expect([window.open, window.page.alive, hidden.alive]).toEqual([false, false, false]),
+  );
+  await platform.close();
+  expect(lost).not.toHaveBeenCalled();
+});
+
+test('asking the window for a reload gives a fresh app page, and leaves hidden pages alone', async () => {
+  const url = await serve({
+    '/': (_request, response) =>
+      response
+        .setHeader('content-type', 'text/html')
+        .end(`<dovra-page src="${url('page', '/page')}" partition="persist:a">`),
+    '/page': '<title>Page</title>',
+  });
+  const platform = await startPlatform();
+  const window = await openWindow(platform, url('app'));
+  const hidden = await platform.openHiddenPage({
+    partition: 'persist:a',
+    width: 800,
+    height: 600,
+    guard: open,
+  });
+  const before = await vi.waitUntil(() => window.embeddedPages()[0], 10_000);
+
+  await window.page.run('window.old = true');
+  await window.host.session.send('Page.reload');
+  await vi.waitFor(async () => expect(await window.page.run('typeof old')).toBe('undefined'), 5_000);
+  const after = await vi.waitUntil(() => window.embeddedPages().find((page) => page !== before), 10_000);
+  await vi.waitFor(() => expect(after.url).toBe(url('page', '/page')));
+  expect([before.alive, hidden.alive]).toEqual([false, true]);
+  expect(window.embeddedPages()).toEqual([after]);
+});
+
+test('a message box lies above everything and answers the button', async () => {
+  const url = await serve({ '/': 'App' });
+  const window = await openWindow(await startPlatform(), url('app'));
+  const box = {
+    kind: 'error' as const,
+    title: 'Dovra could not start',
+    message: 'The port is taken.',
+    detail: 'Error code: X',
+    buttons: ['Restart', 'Quit'],
+    primary: 0,
+    cancel: 1,
+  };
+  const place = async (label: string) => {
+    // Nothing can be clicked before it has been painted.
+    await window.capture();
+    const find = `(() => {
+      const button = [...document.querySelectorAll('dialog button')].find((one) => one.textContent === '${label}');
+      const { left, top, width, height } = button.getBoundingClientRect();
+      return [left + width / 2, top + height / 2];
+    })()`;
+    const { result } = await window.host.session.send('Runtime.evaluate', {
+      expression: find,
+      returnByValue: true,
+    });
+    return result.value as [number, number];
+  };
+  const restart = window.host.call('showMessageBox', box);
+  await clickWindow(window, ...(await place('Restart')));
+  expect(await restart).toBe(0);
+
+  const closed = window.host.call('showMessageBox', box);
+  await window.capture();
+  const escape = { key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 };
+  await window.host.session.send('Input.dispatchKeyEvent', { type: 'keyDown', ...escape });
+  expect(await closed).toBe(1);
+});
