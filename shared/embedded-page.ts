@@ -5,6 +5,8 @@ export const EMBEDDED_PAGE_TAG = 'dovra-page';
  * `<dovra-page partition="persist:…" src="https://…">`, offered by the desktop shell; in a plain browser the tag
  * is an unknown element without these members. The embedded page fills the element's box and follows it.
  * What the app page shows above that box (menus, dialogs, panels) stays above the embedded page and keeps its clicks.
+ * The embedded page really lies below the app page. So that it can be seen through a dialog's half-clear backdrop, the
+ * elements around `<dovra-page>`, the body included, should have no background of their own.
  *
  * `partition` and `src` are read once, when the element is first connected: a later change never reloads the page.
  * The page lives as long as the element is in the document; hiding the element only takes the page out of sight,

@@ -77,7 +77,7 @@ test('links lead where they may', async () => {
 describe('on Windows', () => {
   test('the window is full screen or windowed, and a maximised one becomes full screen', async () => {
     const window = await createTestApp({ system: 'win32' }).open();
-    expect(window.options).toMatchObject({ fullscreen: true, frame: false, minWidth: 960 });
+    expect(window.options).toMatchObject({ fullscreen: true, minWidth: 960 });
     expect(await window.page.asks('window:toggle-fullscreen')).toEqual({
       ok: true,
       platform: 'win32',

@@ -67,7 +67,6 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       minWidth: onWindows ? 960 : 1180,
       minHeight: onWindows ? 620 : 760,
       backgroundColor: '#0c0f14',
-      frame: !onWindows,
       fullscreen: onWindows,
       script: { source: windowBridge, data: bridgeData },
       guard: guardAppPage(appOrigin, isFanslyUrl),
