@@ -1,4 +1,5 @@
 import { useTexts } from '../texts/texts.tsx';
+import { CenteredScreen } from './centered-screen.tsx';
 import styles from './brand.module.css';
 
 export function BrandLogo({ compact = false }: { compact?: boolean }) {
@@ -10,14 +11,12 @@ export function BrandLogo({ compact = false }: { compact?: boolean }) {
 export function WorkspaceLoadingScreen() {
   const { t } = useTexts();
   return (
-    <main className={styles.frame}>
-      <div className={styles.loading} role="status">
-        <span>
-          <BrandLogo />
-          <b aria-hidden="true">Dovra</b>
-        </span>
-        <p>{t('loadingSecureWorkspace')}</p>
-      </div>
-    </main>
+    <CenteredScreen role="status" className={styles.loading}>
+      <span>
+        <BrandLogo />
+        <b aria-hidden="true">Dovra</b>
+      </span>
+      <p>{t('loadingSecureWorkspace')}</p>
+    </CenteredScreen>
   );
 }

@@ -1,5 +1,6 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { documentTexts } from '../texts/texts.tsx';
+import { CenteredScreen } from './centered-screen.tsx';
 import styles from './error-boundary.module.css';
 
 /** Replaces the whole window by a way to start it again when a screen fails to draw. */
@@ -23,23 +24,21 @@ export class AppErrorBoundary extends Component<{ children: ReactNode }, { error
 function RestartScreen({ error }: { error: Error }) {
   const { say } = documentTexts();
   return (
-    <main className={styles.frame}>
-      <div className={styles.screen} role="alert">
-        <h1>{say('Dovra needs a quick restart', 'Dovra behöver startas om')}</h1>
-        <p>
-          {say(
-            'Your workspace data is safe in Dovra Cloud. Reload the app to continue.',
-            'Din arbetsyta är säker i Dovra Cloud. Ladda om appen för att fortsätta.',
-          )}
-        </p>
-        <button type="button" onClick={() => window.location.reload()}>
-          {say('Reload Dovra', 'Ladda om Dovra')}
-        </button>
-        <details>
-          <summary>{say('Technical details', 'Tekniska detaljer')}</summary>
-          <code>{error.message}</code>
-        </details>
-      </div>
-    </main>
+    <CenteredScreen role="alert" className={styles.screen}>
+      <h1>{say('Dovra needs a quick restart', 'Dovra behöver startas om')}</h1>
+      <p>
+        {say(
+          'Your workspace data is safe in Dovra Cloud. Reload the app to continue.',
+          'Din arbetsyta är säker i Dovra Cloud. Ladda om appen för att fortsätta.',
+        )}
+      </p>
+      <button type="button" onClick={() => window.location.reload()}>
+        {say('Reload Dovra', 'Ladda om Dovra')}
+      </button>
+      <details>
+        <summary>{say('Technical details', 'Tekniska detaljer')}</summary>
+        <code>{error.message}</code>
+      </details>
+    </CenteredScreen>
   );
 }
