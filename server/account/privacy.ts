@@ -1,3 +1,4 @@
+import { pipeline } from 'node:stream/promises';
 import type { Request, RequestHandler, Response } from 'express';
 import { signedIn } from '../auth/context.ts';
 import { verifyPassword } from '../auth/passwords.ts';
@@ -18,6 +19,8 @@ import { readBody } from './account-input.ts';
 import { auditPage } from './audit-log.ts';
 import type { Email } from './email.ts';
 
+const retention =
+  'Passwords, session tokens, invitation tokens and internal security logs are not part of this export.';
 const undeleted = 'Dovra Cloud could not complete the deletion. No local data was removed. Please try again.';
 
 /**
@@ -30,7 +33,7 @@ export function createPrivacyRoutes(deps: {
   log: Log;
   sessions: Sessions;
   email: Email;
-  cloudAccount: Pick<CloudAccountClient, 'request'>;
+  cloudAccount: Pick<CloudAccountClient, 'exchange' | 'request'>;
   workspaceCopy: WorkspaceCopy;
   settings: Pick<Settings, 'cloudOnlyDesktop'>;
 }) {
@@ -40,23 +43,38 @@ export function createPrivacyRoutes(deps: {
   const exportData: RequestHandler = async (request, response) => {
     const { agency, user } = signedIn(request);
     if (cloudOnlyDesktop) {
-      const answer = await askCloud(request, 'GET', '/privacy/export', { timeoutMs: 30_000 });
-      if (!answer) refuse(503, 'Dovra Cloud could not prepare your export. Please try again.');
+      const answer = await deps.cloudAccount
+        .exchange(
+          'GET',
+          '/privacy/export',
+          { token: readSessionToken(request), timeoutMs: 30_000 },
+          async (answer) => ({
+            status: answer.status,
+            headers: answer.headers,
+            document: await answer.blob(),
+          }),
+        )
+        .catch(() => refuse(503, 'Dovra Cloud could not prepare your export. Please try again.'));
       const disposition = answer.headers.get('content-disposition');
       if (disposition) response.set('Content-Disposition', disposition);
-      response.status(answer.status).type('application/json').send(answer.text);
+      response.status(answer.status);
+      await sendJsonDocument(response, answer.document);
       return;
     }
-    response.set('Content-Disposition', `attachment; filename="dovra-${agency.slug}-export.json"`);
-    response.json({
+    const account = JSON.stringify({
       schemaVersion: 1,
       exportedAt: clock.now(),
       requestedBy: publicUser(user),
       ...accountExport(db, agency.id),
-      workspace: workspaceCopy.desktopState(agency.id),
-      retention:
-        'Passwords, session tokens, invitation tokens and internal security logs are not part of this export.',
     });
+    const workspace = await workspaceCopy.desktopState(agency.id);
+    const document = new Blob([
+      `${account.slice(0, -1)},"workspace":`,
+      workspace,
+      `,"retention":${JSON.stringify(retention)}}`,
+    ]);
+    response.set('Content-Disposition', `attachment; filename="dovra-${agency.slug}-export.json"`);
+    await sendJsonDocument(response, document);
   };
 
   const deleteAgency: RequestHandler = async (request, response) => {
@@ -163,6 +181,12 @@ export function createPrivacyRoutes(deps: {
       .catch(() => undefined);
 
   return { exportData, deleteAgency, auditLog } satisfies Record<string, RequestHandler>;
+}
+
+/** A big workspace is more than one text can hold, so it is never made one. */
+async function sendJsonDocument(response: Response, document: Blob): Promise<void> {
+  response.set({ 'Content-Type': 'application/json', 'Content-Length': String(document.size) });
+  await pipeline(document.stream(), response);
 }
 
 /** The agency and its people, without anything that signs somebody in. */

@@ -31,8 +31,8 @@ export interface AccountMirror {
 
 /** What taking a workspace along and deleting it need of its copy in the cloud. */
 export interface WorkspaceCopy {
-  /** The whole workspace as one document. */
-  desktopState(agencyId: number): object;
+  /** The whole workspace as one JSON document; a big agency's has hundreds of megabytes. */
+  desktopState(agencyId: number): Promise<Blob>;
   /** Uploads nothing of the agency until the returned function is called; then what changed meanwhile is saved. */
   holdSaves(agencyId: number): () => void;
   /** Ends the agency's tie to the cloud: no timer and no waiting save uploads it any more. */

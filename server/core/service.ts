@@ -74,7 +74,11 @@ export async function createService(deps: ServiceDeps) {
   const validate: SessionValidator = async (_token, auth) => ({ auth, validated: false });
   const workspaceSync: WorkspaceSync = { queueDesktopStateSync() {}, queueAgencyCloudSync() {} };
   const accountMirror: AccountMirror = { async mirrorAccountToCloud() {}, queueUserCloudSync() {} };
-  const workspaceCopy: WorkspaceCopy = { desktopState: () => ({}), holdSaves: () => () => {}, unbind() {} };
+  const workspaceCopy: WorkspaceCopy = {
+    desktopState: async () => new Blob(['{}']),
+    holdSaves: () => () => {},
+    unbind() {},
+  };
 
   // Fresh state for the open windows
   const dashboard = createDashboard({
