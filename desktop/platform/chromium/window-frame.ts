@@ -48,8 +48,8 @@ export class WindowFrame extends EventSource<WindowFrameEvents> {
     const bounds = await this.#bounds().catch(() => null);
     if (!bounds) return;
     const state = bounds.windowState ?? 'normal';
+    const maximized = state === 'maximized' && this.#restored !== 'maximized';
     if (state !== 'minimized') this.#restored = state;
-    const maximized = state === 'maximized' && this.#engineState !== 'maximized';
     this.#engineState = state;
     const minimized = state === 'minimized';
     this.#change({

@@ -72,6 +72,7 @@ export class ChromiumWindow extends EventSource<WindowEvents> implements AppWind
     page.on('navigated', ({ withinPage }) => {
       if (!withinPage) embedded.clear();
     });
+    await page.focus();
     // The page tells of a failure itself, and the user can load it again.
     page
       .load(url)

@@ -13,7 +13,10 @@ export function preventSleep(): SleepBlocker {
     active = false;
     console.warn(`[dovra] Idle sleep can't be prevented: ${error.message}`);
   });
-  child.on('exit', () => (active = false));
+  child.on('exit', (code) => {
+    if (active) console.warn(`[dovra] Idle sleep is no longer prevented: ${program} ended with code ${code}`);
+    active = false;
+  });
   child.unref();
   return {
     get active() {

@@ -51,6 +51,8 @@ export function ask(owner: Document, question: Question): Promise<Reply> {
   const footer = add(dialog, 'footer');
   return new Promise((resolve) => {
     const reply = (button: number) => {
+      // Closing gives the keyboard back to where it was.
+      dialog.close();
       dialog.remove();
       owner.adoptedStyleSheets = owner.adoptedStyleSheets.filter((other) => other !== sheet);
       resolve({ button, text: field?.value ?? '' });
@@ -62,7 +64,9 @@ export function ask(owner: Document, question: Question): Promise<Reply> {
       return button;
     });
     dialog.oncancel = () => reply(question.cancel);
-    if (field) field.onkeydown = ({ key }) => key === 'Enter' && reply(question.primary);
+    field?.addEventListener('keydown', ({ key }) => {
+      if (key === 'Enter') reply(question.primary);
+    });
     owner.body.append(dialog);
     dialog.showModal();
     (field ?? buttons[question.primary])?.focus();

@@ -2,6 +2,7 @@
  * The document that holds everything: the app page on top, the embedded pages under the holes of the app page, and the
  * hidden pages under all of them. It has no mind of its own; the platform tells it what to do.
  */
+import './browser-keys.ts';
 import {
   createControlledFrame,
   type ControlledFrame,
@@ -34,6 +35,7 @@ const style = `
   controlledframe.embedded { z-index: 1; }
   controlledframe.embedded.shown { opacity: 1; pointer-events: auto; }
   controlledframe.app { z-index: 2; width: 100%; height: 100%; }
+  body.popup { overflow: hidden; }
   body.popup controlledframe { width: 100%; height: 100%; }
 `;
 
