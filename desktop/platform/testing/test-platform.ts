@@ -66,7 +66,7 @@ export async function openWindow(
     embed: () => ({ guard: open, ...embedded }),
     mayClose: () => true,
     ...others,
-  } as WindowOptions);
+  });
   if (!(window instanceof ChromiumWindow)) throw new Error('Another platform');
   return window;
 }
