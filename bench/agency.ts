@@ -22,6 +22,9 @@ export const bigAgency: AgencySize = {
 };
 export const smallAgency: AgencySize = { creators: 50, fans: 1000, messages: 10_000, revenueEvents: 5000 };
 
+/** Most fans spend little, one in fifty is a whale. */
+const spendOf = (fan: number) => Math.floor(100_000 * (((fan * 7919) % 100_000) / 100_000) ** 30);
+
 /** Fills a database file with an agency whose owner is signed in with `sessionToken`. The rows are the same in every run. */
 export function createAgency(path: string, size: AgencySize): void {
   const db = openDatabase(path);
@@ -73,7 +76,7 @@ export function createAgency(path: string, size: AgencySize): void {
           `${200_000_000 + id}`,
           `@fan${id}`,
           `Fan ${id}`,
-          (id * 7919) % 100_000,
+          spendOf(id),
           at(id, size.fans),
           at(id, size.fans),
           at(id, size.fans),

@@ -1,3 +1,6 @@
+import { io } from 'socket.io-client';
+import { openDatabase, type Reader } from '../server/store/database.ts';
+import { sessionToken } from './agency.ts';
 import { startBareRoute } from './bare-route.ts';
 import { type Result, compare, median } from './measure.ts';
 import { type BenchService, createCaller, startBenchService } from './service.ts';
@@ -29,9 +32,53 @@ export async function benchCore({ big, small }: Bench): Promise<Result[]> {
       () => big.service.get(page),
       () => small.service.get(page),
     );
-    return [row, pages];
+    const db = openDatabase(big.path, { readonly: true });
+    const raw = await compare(
+      'a page of 100 fans: over HTTP ÷ its bare statements and JSON.stringify',
+      { atMost: 3 },
+      () => inRow(10, () => big.service.get(page)),
+      () => inRow(10, async () => JSON.stringify(rawPage(db))),
+    );
+    db.close();
+    return [row, pages, raw, await benchPush({ big, small })];
   } finally {
     bare.process.kill();
+  }
+}
+
+const rawPage = (db: Reader) => [
+  db.value('SELECT SUM(fan_count) FROM fan_totals'),
+  db.all(
+    `SELECT f.*, c.display_name AS creator_name FROM fans f CROSS JOIN creators c ON c.id = f.creator_id
+     ORDER BY f.total_spend_cents DESC, f.updated_at DESC, f.id LIMIT 101`,
+  ),
+];
+
+/** From a note's request to the last of the pushes that follow it, in a window that listens. */
+async function benchPush({ big, small }: Bench): Promise<Result> {
+  const listen = async ({ service }: Bench['big']) => {
+    const socket = io(service.address, {
+      extraHeaders: { authorization: `Bearer ${sessionToken}` },
+      transports: ['websocket'],
+    });
+    await new Promise((resolve) => socket.once('dashboard:update', resolve));
+    const change = async () => {
+      const heard = new Promise((resolve) => socket.once('fan:update', resolve));
+      await service.post('/api/fans/7/notes', { body: 'Likes long walks' });
+      await heard;
+    };
+    return { socket, change };
+  };
+  const windows = [await listen(big), await listen(small)] as const;
+  try {
+    return await compare(
+      'the pushes after a change: big agency ÷ small agency',
+      { atMost: 1.5 },
+      windows[0].change,
+      windows[1].change,
+    );
+  } finally {
+    for (const { socket } of windows) socket.close();
   }
 }
 
@@ -40,7 +87,7 @@ export async function benchStart(paths: { big: string; small: string }): Promise
   const times: Record<'big' | 'small', number[]> = { big: [], small: [] };
   for (let round = 0; round < 5; round++) {
     for (const size of ['big', 'small'] as const) {
-      const service = await startBenchService(paths[size], 4610);
+      const service = await startBenchService(paths[size]);
       times[size].push(service.startMs);
       await service.stop();
     }

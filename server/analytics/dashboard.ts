@@ -2,7 +2,6 @@ import type { DashboardPayload, DailyRevenueRow, RevenueTypeTotal } from '../../
 import type { Clock } from '../base/clock.ts';
 import type { Reader } from '../store/database.ts';
 import { DAILY_STATS_TRANSACTION_ONLY } from '../store/revenue-history.ts';
-import type { EventRow, FanRow } from '../store/rows.ts';
 import { currentMonthWindow } from './days.ts';
 import { revenueGoalForScope } from './goals.ts';
 import { type ScopeCreator, idList, scopeCreators } from './scope-creators.ts';
@@ -48,7 +47,8 @@ export function createDashboard(deps: { db: Reader; clock: Clock; smartLists: Sm
 
     const monthSums = creatorSums(db, ofMonth, month);
     const allSums = creatorSums(db, '1 = 1', within);
-    const allTimeTotal = totalOfAllTime(db, creators, within);
+    const days = transactionDays(db, within);
+    const allTimeTotal = totalOfAllTime(creators, days);
     return {
       totals: fanTotals(db, clock, within),
       eventTotals: db.all<RevenueTypeTotal>(
@@ -76,32 +76,20 @@ export function createDashboard(deps: { db: Reader; clock: Clock; smartLists: Sm
         }),
       ),
       allTimeTotal,
-      allTimeEventTotals: allTimeEventTotals(db, within, allTimeTotal.amount_cents),
+      allTimeEventTotals: allTimeEventTotals(days, allTimeTotal.amount_cents),
       allTimeFollowersTotal: creators.reduce((sum, { followers_count }) => sum + followers_count, 0),
-      allTimeDailyRevenue: allTimeDailyRevenue(db, within),
-      topFans: topRows(
-        creators,
-        topFansShown,
-        ({ id }) =>
-          db.all<FanRow>('SELECT * FROM fans WHERE creator_id = ? ORDER BY total_spend_cents DESC LIMIT ?', [
-            id,
-            topFansShown,
-          ]),
-        (a, b) => b.total_spend_cents - a.total_spend_cents,
-      ),
-      recentEvents: topRows(
-        creators,
-        recentEventsShown,
-        (creator) =>
-          db
-            .all<EventRow>(
-              `SELECT e.*, f.handle, f.display_name FROM events e LEFT JOIN fans f ON f.id = e.fan_id
-               WHERE e.creator_id = ? ORDER BY e.created_at DESC LIMIT ?`,
-              [creator.id, recentEventsShown],
-            )
-            .map((event) => ({ ...event, creator_name: creator.display_name })),
-        (a, b) => compareText(b.created_at, a.created_at),
-      ),
+      allTimeDailyRevenue: withFollowers(db, within, days),
+      topFans: topRows(db, creators, topFansShown, {
+        first:
+          'SELECT id, total_spend_cents AS rank FROM fans WHERE creator_id = ? ORDER BY rank DESC LIMIT ?',
+        whole: 'SELECT * FROM fans WHERE id = ?',
+      }),
+      recentEvents: topRows(db, creators, recentEventsShown, {
+        first: 'SELECT id, created_at AS rank FROM events WHERE creator_id = ? ORDER BY rank DESC LIMIT ?',
+        whole: `SELECT e.*, f.handle, f.display_name, c.display_name AS creator_name
+                FROM events e JOIN creators c ON c.id = e.creator_id LEFT JOIN fans f ON f.id = e.fan_id
+                WHERE e.id = ?`,
+      }),
       dailyRevenue: db.all<DailyRevenueRow>(
         `SELECT day AS date, SUM(total_cents) AS amount_cents, SUM(total_cents) / 100.0 AS amount, ${bucketSums},
                   1 AS count, SUM(total_cents + adjusted_cents) AS row_total
@@ -223,25 +211,27 @@ function monthlyBreakdown(
   );
 }
 
-/** Fansly's own lifetime figures once there are any, else what the day totals add up to. */
-function totalOfAllTime(db: Reader, creators: ScopeCreator[], within: Scoped) {
-  const lifetime = creators.reduce((sum, creator) => sum + creator.lifetime_revenue_cents, 0);
-  const stats = db.get<{ amount_cents: number; count: number }>(
-    `SELECT COALESCE(SUM(total_cents), 0) AS amount_cents, COUNT(DISTINCT creator_id) AS count
-     FROM daily_stats WHERE ${ofScope} ${DAILY_STATS_TRANSACTION_ONLY}`,
+/** Every day with revenue. Month totals that their own days supersede are left out. */
+const transactionDays = (db: Reader, within: Scoped): DailyRevenueRow[] =>
+  db.all<DailyRevenueRow>(
+    `SELECT day AS date, SUM(total_cents) AS amount_cents, SUM(total_cents) / 100.0 AS amount, ${bucketSums},
+            COUNT(*) AS count, 0 AS followers_count, 0 AS new_followers
+     FROM daily_stats WHERE ${ofScope} ${DAILY_STATS_TRANSACTION_ONLY} GROUP BY day`,
     within,
-  )!;
-  return { amount_cents: lifetime || stats.amount_cents, count: Math.max(creators.length, stats.count) };
+  );
+
+/** Fansly's own lifetime figures once there are any, else what the days add up to. */
+function totalOfAllTime(creators: ScopeCreator[], days: DailyRevenueRow[]) {
+  const lifetime = creators.reduce((sum, creator) => sum + creator.lifetime_revenue_cents, 0);
+  return {
+    amount_cents: lifetime || days.reduce((sum, { amount_cents }) => sum + amount_cents, 0),
+    count: creators.length,
+  };
 }
 
 /** The buckets of all time. What Fansly's lifetime figure has beyond them counts as "other". */
-function allTimeEventTotals(db: Reader, within: Scoped, total: number): RevenueTypeTotal[] {
-  const rows = bucketRows(
-    db.get<Buckets>(
-      `SELECT ${bucketSums} FROM daily_stats WHERE ${ofScope} ${DAILY_STATS_TRANSACTION_ONLY}`,
-      within,
-    )!,
-  );
+function allTimeEventTotals(days: DailyRevenueRow[], total: number): RevenueTypeTotal[] {
+  const rows = bucketRows(sumBuckets(days));
   const gap = total - rows.reduce((sum, { amount_cents }) => sum + amount_cents, 0);
   if (gap <= 0) return rows;
   const other = rows.find(({ type }) => type === 'other');
@@ -250,14 +240,9 @@ function allTimeEventTotals(db: Reader, within: Scoped, total: number): RevenueT
   return rows;
 }
 
-function allTimeDailyRevenue(db: Reader, within: Scoped): DailyRevenueRow[] {
-  const rows = db.all<DailyRevenueRow>(
-    `SELECT day AS date, SUM(total_cents) AS amount_cents, SUM(total_cents) / 100.0 AS amount, ${bucketSums},
-            COUNT(*) AS count, 0 AS followers_count, 0 AS new_followers
-     FROM daily_stats WHERE ${ofScope} ${DAILY_STATS_TRANSACTION_ONLY} GROUP BY day`,
-    within,
-  );
-  const byDay = new Map(rows.map((row) => [row.date, row]));
+/** The days with their follower figures; a day may have only those. */
+function withFollowers(db: Reader, within: Scoped, days: DailyRevenueRow[]): DailyRevenueRow[] {
+  const byDay = new Map(days.map((row) => [row.date, row]));
   const followerDays = db.all<{ day: string; followers_count: number; new_followers: number }>(
     `SELECT day, SUM(followers_count) AS followers_count, SUM(COALESCE(followers_count - earlier, 0)) AS new_followers
      FROM (SELECT day, followers_count,
@@ -267,10 +252,9 @@ function allTimeDailyRevenue(db: Reader, within: Scoped): DailyRevenueRow[] {
     within,
   );
   for (const { day, followers_count, new_followers } of followerDays) {
-    const row = byDay.get(day) ?? emptyDay(day);
-    byDay.set(day, { ...row, followers_count, new_followers });
+    byDay.set(day, { ...(byDay.get(day) ?? emptyDay(day)), followers_count, new_followers });
   }
-  return [...byDay.values()].sort((a, b) => compareText(a.date, b.date));
+  return [...byDay.values()].sort((a, b) => compare(a.date, b.date));
 }
 
 const emptyDay = (date: string): DailyRevenueRow => ({
@@ -286,14 +270,21 @@ const emptyDay = (date: string): DailyRevenueRow => ({
   count: 0,
 });
 
-/** The first rows over all creators, from the first few of each, so that an index serves every read. */
-function topRows<Row>(
+/**
+ * The highest rows over all creators. An index gives the first few of each creator, and only those that make it are
+ * read whole.
+ */
+function topRows(
+  db: Reader,
   creators: ScopeCreator[],
   limit: number,
-  read: (creator: ScopeCreator) => Row[],
-  order: (a: Row, b: Row) => number,
-): Row[] {
-  return creators.flatMap(read).sort(order).slice(0, limit);
+  queries: { first: string; whole: string },
+): unknown[] {
+  return creators
+    .flatMap(({ id }) => db.all<{ id: number; rank: string | number }>(queries.first, [id, limit]))
+    .sort((a, b) => compare(b.rank, a.rank))
+    .slice(0, limit)
+    .map(({ id }) => db.get(queries.whole, [id]));
 }
 
-const compareText = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0);
+const compare = <T extends string | number>(a: T, b: T): number => (a < b ? -1 : a > b ? 1 : 0);

@@ -60,11 +60,12 @@ function earnersOfDay(db: Reader, creators: ScopeCreator[], day: string): Earner
 /** A paused creator's fans count too: their money came in all the same. */
 const topFanOfDay = (db: Reader, agencyId: number, creatorId: number | null, day: string): Earner | null =>
   db.get<Earner>(
-    `SELECT f.id, f.display_name, f.handle, f.avatar_url, SUM(r.amount_cents) AS total_cents
-     FROM revenue_events r JOIN fans f ON f.id = r.fan_id
-     WHERE r.creator_id IN (SELECT id FROM creators WHERE agency_id = @agencyId AND (@creatorId IS NULL OR id = @creatorId))
-       AND r.created_at >= @start AND r.created_at < @end AND r.currency = 'USD'
-     GROUP BY f.id HAVING SUM(r.amount_cents) > 0 ORDER BY total_cents DESC, f.id LIMIT 1`,
+    `SELECT f.id, f.display_name, f.handle, f.avatar_url, top.total_cents
+     FROM (SELECT fan_id, SUM(amount_cents) AS total_cents FROM revenue_events
+           WHERE creator_id IN (SELECT id FROM creators WHERE agency_id = @agencyId AND (@creatorId IS NULL OR id = @creatorId))
+             AND created_at >= @start AND created_at < @end AND currency = 'USD' AND fan_id IS NOT NULL
+           GROUP BY fan_id HAVING SUM(amount_cents) > 0 ORDER BY total_cents DESC, fan_id LIMIT 1) top
+     JOIN fans f ON f.id = top.fan_id`,
     { agencyId, creatorId, ...stockholmDayUtcBounds(day) },
   ) ?? null;
 

@@ -10,9 +10,12 @@ import type { EventRow, FanRow, MediaSaleRow, MessageRow, NoteRow, TagRow } from
  * The condition that keeps rows of a creator's table in scope: creators of the agency that are neither paused nor
  * the placeholder, or the one creator of the scope. The query binds `scopeParams`.
  */
-export const creatorWhere = (scope: Scope, column = 'creator_id'): string =>
-  `${column} IN (SELECT id FROM creators WHERE agency_id = @agencyId AND platform_creator_id <> 'manual:default'
-     AND COALESCE(status, 'active') <> 'inactive'${scope === 'all' ? '' : ' AND id = @creatorId'})`;
+export function creatorWhere(scope: Scope, column = 'creator_id'): string {
+  const creators = `SELECT id FROM creators WHERE agency_id = @agencyId
+     AND platform_creator_id <> 'manual:default' AND COALESCE(status, 'active') <> 'inactive'`;
+  // An equation, unlike a list of one, lets a creator's index also give the order.
+  return scope === 'all' ? `${column} IN (${creators})` : `${column} = (${creators} AND id = @creatorId)`;
+}
 
 /** What a query with `creatorWhere` binds. */
 export const scopeParams = (scope: Scope, agencyId: number) => ({

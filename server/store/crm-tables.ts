@@ -230,7 +230,7 @@ export const events = table(
     constraints: ['UNIQUE(creator_id, platform, source_hash)'],
     indexes: {
       idx_events_fan_creator_created: '(fan_id, creator_id, created_at DESC)',
-      idx_events_creator_created: '(creator_id, created_at DESC)',
+      idx_events_creator_created: '(creator_id, created_at DESC, amount_cents)',
       idx_events_media: '(media_id) WHERE media_id IS NOT NULL',
     },
   },

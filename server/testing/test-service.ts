@@ -1,10 +1,9 @@
-import { createServer } from 'node:net';
-import type { AddressInfo } from 'node:net';
 import { findAppRoot } from '../base/env-files.ts';
 import type { Log } from '../base/log.ts';
 import { readSettings } from '../base/settings.ts';
 import { createService } from '../core/service.ts';
 import type { Store } from '../store/database.ts';
+import { freePort } from './free-port.ts';
 import { type FakeClock, fakeClock } from './fake-clock.ts';
 
 export const internalToken = 'test-internal-token';
@@ -147,13 +146,4 @@ export function caller(baseUrl: string, ownHeaders: Record<string, string>): Cal
     patch: (path, body = {}) => request('PATCH', path, body),
     delete: (path, body) => request('DELETE', path, body),
   };
-}
-
-/** The service's port is part of its settings (the allowed origins name it), so it is chosen beforehand. */
-async function freePort(): Promise<number> {
-  const probe = createServer();
-  await new Promise<void>((resolve) => probe.listen(0, '127.0.0.1', resolve));
-  const { port } = probe.address() as AddressInfo;
-  await new Promise((resolve) => probe.close(resolve));
-  return port;
 }
