@@ -8,6 +8,9 @@ export type JsonObject = Record<string, unknown>;
 export const isRecord = (value: unknown): value is JsonObject =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
+/** A record from outside, such as a request's body; what is none counts as empty. */
+export const recordOf = (value: unknown): JsonObject => (isRecord(value) ? value : {});
+
 function parse(text: unknown): unknown {
   if (typeof text !== 'string' || !text) return undefined;
   try {

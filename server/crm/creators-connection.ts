@@ -2,7 +2,7 @@ import type { RequestHandler } from 'express';
 import type { Clock } from '../base/clock.ts';
 import { refuse } from '../base/errors.ts';
 import type { FreshState } from '../base/ports.ts';
-import { isRecord, toNullableInt, toText } from '../base/values.ts';
+import { recordOf, toNullableInt, toText } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
 import type { CreatorRow } from '../store/rows.ts';
@@ -25,7 +25,7 @@ export function createCreatorConnectionRoutes(deps: { db: Writer; clock: Clock; 
   };
 
   const confirm: RequestHandler = (request, response) => {
-    const source = toText(isRecord(request.body) ? request.body.source : '') || 'desktop-webview';
+    const source = toText(recordOf(request.body).source) || 'desktop-webview';
     const lastSyncAt = clock.now();
     const creator =
       db.get<CreatorRow>(

@@ -5,7 +5,7 @@ import type { AccessScope } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
 import { refuse } from '../base/errors.ts';
 import type { FreshState, WorkspaceSync } from '../base/ports.ts';
-import { type JsonObject, isRecord, toText } from '../base/values.ts';
+import { type JsonObject, recordOf, toText } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 import type { CreatorRow } from '../store/rows.ts';
 import { assignCreator, creatorAssignments, replaceAssignments } from './creators-assignments.ts';
@@ -39,7 +39,7 @@ export function createCreatorRoutes(deps: {
 
   const save: RequestHandler = (request, response) => {
     const agencyId = signedIn(request).agency.id;
-    const body = bodyOf(request);
+    const body = recordOf(request.body);
     const creator = db.transaction(() => {
       const creator = upsertCreator(db, body, agencyId, clock.now());
       if (Array.isArray(body.employeeIds)) assignCreator(db, creator.id, agencyId, body.employeeIds);
@@ -59,7 +59,7 @@ export function createCreatorRoutes(deps: {
 
   const edit: RequestHandler = (request, response) => {
     const creator = requireCreator(request);
-    const body = bodyOf(request);
+    const body = recordOf(request.body);
     const change = readCreatorEdit(creator, body);
     db.transaction(() => {
       db.run(
@@ -83,7 +83,7 @@ export function createCreatorRoutes(deps: {
 
   const setVisibility: RequestHandler = (request, response) => {
     const creator = requireCreator(request);
-    const body = bodyOf(request);
+    const body = recordOf(request.body);
     const isVisible = Boolean(body.isVisible ?? body.visible);
     db.run('UPDATE creators SET is_visible = ?, updated_at = ? WHERE id = ?', [
       isVisible,
@@ -102,7 +102,7 @@ export function createCreatorRoutes(deps: {
 
   const assign: RequestHandler = (request, response) => {
     const creator = requireCreator(request);
-    const { employeeIds } = bodyOf(request);
+    const { employeeIds } = recordOf(request.body);
     replaceAssignments(db, creator.id, creator.agency_id, Array.isArray(employeeIds) ? employeeIds : []);
     emit(creator);
     response.json(creatorAssignments(db, creator.id, creator.agency_id));
@@ -110,7 +110,7 @@ export function createCreatorRoutes(deps: {
 
   /** The creator whose Fansly page an extension has open. */
   const identify: RequestHandler = (request, response) => {
-    const body = bodyOf(request);
+    const body = recordOf(request.body);
     const creator = upsertFromExtension(request);
     emit(creator, ['desktop-sync-engine', 'sync-engine'].includes(toText(body.source)));
     response.json(creator);
@@ -130,7 +130,12 @@ export function createCreatorRoutes(deps: {
   };
 
   const upsertFromExtension = (request: Request) =>
-    upsertCreator(db, { ...bodyOf(request), source: 'extension' }, signedIn(request).agency.id, clock.now());
+    upsertCreator(
+      db,
+      { ...recordOf(request.body), source: 'extension' },
+      signedIn(request).agency.id,
+      clock.now(),
+    );
 
   const requireCreator = (request: Request): CreatorRow =>
     findCreator(db, request.params.id, signedIn(request).agency.id) ?? refuse(404, 'Creator not found');
@@ -149,8 +154,6 @@ export function createCreatorRoutes(deps: {
     heartbeat,
   } satisfies Record<string, RequestHandler>;
 }
-
-const bodyOf = (request: Request): JsonObject => (isRecord(request.body) ? request.body : {});
 
 const connectionFields = ['connectionStatus', 'connection_status', 'connectionSource', 'connection_source'];
 

@@ -1,6 +1,6 @@
 import { type Clock, parseInstant } from '../base/clock.ts';
 import type { FreshState } from '../base/ports.ts';
-import { cents, type JsonObject, isRecord, toNumber, toText } from '../base/values.ts';
+import { cents, type JsonObject, isRecord, recordOf, toNumber, toText } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 import type { CreatorRow, EventRow, FanRow } from '../store/rows.ts';
 import { resolveCreator } from './creators.ts';
@@ -212,7 +212,7 @@ function isWorthAnnouncing(payload: JsonObject, event: EventRow, now: number): b
 
 /** The window hands this on to the shell, which knows by the fingerprint what it has announced already. */
 function announcement(payload: JsonObject, event: EventRow, creator: CreatorRow, fan: FanRow | null) {
-  const named = isRecord(payload.fan) ? payload.fan : {};
+  const named = recordOf(payload.fan);
   const sourceHash = toText(payload.sourceHash) || event.source_hash;
   return {
     amountCents: event.amount_cents,

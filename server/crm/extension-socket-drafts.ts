@@ -2,7 +2,7 @@ import type { RequestHandler } from 'express';
 import { signedIn } from '../auth/context.ts';
 import type { AccessScope } from '../auth/scope.ts';
 import { refuse } from '../base/errors.ts';
-import { isRecord, toText } from '../base/values.ts';
+import { recordOf, toText } from '../base/values.ts';
 import type { Reader } from '../store/database.ts';
 import type { ExtensionTabs } from './extension-socket-tabs.ts';
 import { fanDetails, requireFanAccess } from './fan-reads.ts';
@@ -12,7 +12,7 @@ export function createDraftRoutes(deps: { db: Reader; scope: AccessScope; extens
   const stage: RequestHandler = async (request, response) => {
     const agencyId = signedIn(request).agency.id;
     const fan = requireFanAccess(deps, request, request.params.id);
-    const body = isRecord(request.body) ? toText(request.body.body).trim() : '';
+    const body = toText(recordOf(request.body).body).trim();
     if (!body) refuse(400, 'Message body is required');
     const sent =
       deps.extensionTabs.sendDraft(

@@ -6,7 +6,7 @@ import { type AuthContext, type SessionValidator, isOwner } from '../auth/contex
 import type { Sessions } from '../auth/sessions.ts';
 import { readSessionToken } from '../auth/tokens.ts';
 import { errorMessage } from '../base/errors.ts';
-import { type JsonObject, isRecord, toNullableText, toText } from '../base/values.ts';
+import { type JsonObject, isRecord, recordOf, toNullableText, toText } from '../base/values.ts';
 import type { Reader } from '../store/database.ts';
 import { findCreator } from './creators.ts';
 import type { EventIntake } from './events.ts';
@@ -164,8 +164,6 @@ class Refusal extends Error {
 
 const send = (socket: WebSocket, type: string, fields: object) =>
   socket.send(JSON.stringify({ type, ...fields }));
-
-const recordOf = (value: unknown): JsonObject => (isRecord(value) ? value : {});
 
 function isSameText(a: string, b: string): boolean {
   const [left, right] = [Buffer.from(a), Buffer.from(b)];

@@ -3,7 +3,7 @@ import type { AccessScope } from '../auth/scope.ts';
 import { type Clock, parseInstant } from '../base/clock.ts';
 import { refuse } from '../base/errors.ts';
 import { queryText } from '../base/list-page.ts';
-import { type JsonObject, isRecord, safeJson, toNumber, toText } from '../base/values.ts';
+import { type JsonObject, isRecord, recordOf, safeJson, toNumber, toText } from '../base/values.ts';
 import { FAN_HANDLE_KEY } from '../store/crm-tables.ts';
 import type { Reader } from '../store/database.ts';
 import type { EventRow, FanRow, MediaSaleRow } from '../store/rows.ts';
@@ -139,8 +139,7 @@ export function fanCommerceContext(db: Reader, fan: FanRow, now: string) {
 }
 
 function eventPurchase(event: PaidEvent, sale: Sale | undefined): FanPurchase {
-  const stored = safeJson(event.raw_payload);
-  const payload = isRecord(stored) ? stored : {};
+  const payload = recordOf(safeJson(event.raw_payload));
   const items = Array.isArray(payload.mediaItems) ? payload.mediaItems : [];
   const verified = isVerified(event.source_hash) && items.length > 0;
   const description = event.raw_text ?? '';

@@ -3,7 +3,7 @@ import { signedIn } from '../auth/context.ts';
 import type { AccessScope } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
 import type { FreshState } from '../base/ports.ts';
-import { isRecord } from '../base/values.ts';
+import { recordOf } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 import { requireNamedCreator } from './creators-access.ts';
 import { fanDetails } from './fan-reads.ts';
@@ -20,7 +20,7 @@ export function createFanRoutes(deps: {
 
   const identify: RequestHandler = (request, response) => {
     const agencyId = signedIn(request).agency.id;
-    const body = isRecord(request.body) ? request.body : {};
+    const body = recordOf(request.body);
     const creator = requireNamedCreator(deps, request, body);
     const fan = db.transaction(() => upsertFan(db, body, creator.id, clock.now()));
     deps.freshState.emitState({ agencyId, fanId: fan.id, creatorId: creator.id });

@@ -4,7 +4,7 @@ import type { AccessScope } from '../auth/scope.ts';
 import { type Clock, parseInstant } from '../base/clock.ts';
 import { refuse } from '../base/errors.ts';
 import type { FreshState } from '../base/ports.ts';
-import { isRecord, toText } from '../base/values.ts';
+import { isRecord, recordOf, toText } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 import type { FanRow } from '../store/rows.ts';
 import { requireNamedCreator } from './creators-access.ts';
@@ -23,7 +23,7 @@ export function createMessageRoutes(deps: {
 
   const importMany: RequestHandler = (request, response) => {
     const agencyId = signedIn(request).agency.id;
-    const body = isRecord(request.body) ? request.body : {};
+    const body = recordOf(request.body);
     const creator = requireNamedCreator(deps, request, body);
     const profile = isRecord(body.fan) ? body.fan : refuse(400, 'Fan is required');
     const messages = Array.isArray(body.messages) ? body.messages : [];
@@ -38,7 +38,7 @@ export function createMessageRoutes(deps: {
   };
 
   const refuseSingle: RequestHandler = (request) => {
-    requireFanAccess(deps, request, isRecord(request.body) ? request.body.fanId : null);
+    requireFanAccess(deps, request, recordOf(request.body).fanId);
     refuse(409, 'Messages are recorded only after verified Fansly delivery.', {
       code: 'platform_ack_required',
     });
@@ -90,7 +90,7 @@ export function importMessages(
 }
 
 function readMessage(input: unknown, now: string) {
-  const message = isRecord(input) ? input : {};
+  const message = recordOf(input);
   const instant = parseInstant(toText(message.createdAt));
   return {
     body: toText(message.body).trim(),

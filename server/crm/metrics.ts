@@ -4,7 +4,7 @@ import type { AccessScope } from '../auth/scope.ts';
 import { type Clock, localDay } from '../base/clock.ts';
 import { refuse } from '../base/errors.ts';
 import type { FreshState, WorkspaceSync } from '../base/ports.ts';
-import { isRecord, toNullableInt, toNumber } from '../base/values.ts';
+import { recordOf, toNullableInt, toNumber } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 import { findCreator } from './creators.ts';
 
@@ -43,7 +43,7 @@ export function createMetricsRoutes(deps: {
   }
 
   const readUpload = (raw: unknown) => {
-    const body = isRecord(raw) ? raw : {};
+    const body = recordOf(raw);
     return {
       creatorId: body.creatorId,
       agencyId: body.agencyId,

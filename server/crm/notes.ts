@@ -5,7 +5,7 @@ import type { AccessScope } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
 import { refuse } from '../base/errors.ts';
 import type { FreshState, WorkspaceSync } from '../base/ports.ts';
-import { isRecord, toNullableInt, toText } from '../base/values.ts';
+import { recordOf, toNullableInt, toText } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 import type { NoteRow } from '../store/rows.ts';
 import { requireFanAccess } from './fan-reads.ts';
@@ -85,7 +85,7 @@ export function createNoteRoutes(deps: {
 
 /** The trimmed text of the request, which may be empty. */
 function noteBody(request: Request): string {
-  const body = isRecord(request.body) ? toText(request.body.body).trim() : '';
+  const body = toText(recordOf(request.body).body).trim();
   if (body.length > 2000) refuse(422, 'Note can contain at most 2,000 characters', { field: 'body' });
   return body;
 }

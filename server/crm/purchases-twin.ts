@@ -1,6 +1,6 @@
 import { clockSlackMs, offerLifeMs } from '../analytics/offer-match.ts';
 import { parseInstant } from '../base/clock.ts';
-import { type JsonObject, isRecord, safeJson, safeJsonArray, toText } from '../base/values.ts';
+import { type JsonObject, isRecord, recordOf, safeJson, safeJsonArray, toText } from '../base/values.ts';
 import { LIVE_SOURCE_HASH } from '../store/crm-tables.ts';
 import type { Reader, Writer } from '../store/database.ts';
 import type { EventRow, FanRow } from '../store/rows.ts';
@@ -171,10 +171,7 @@ export function savePayload(
   ]);
 }
 
-function readPayload(text: string | null): JsonObject {
-  const payload = safeJson(text);
-  return isRecord(payload) ? payload : {};
-}
+const readPayload = (text: string | null): JsonObject => recordOf(safeJson(text));
 
 /** Every name that a purchase gives its media on Fansly. */
 function mediaOf({ fanslyMediaId, mediaItems }: JsonObject): string[] {

@@ -2,7 +2,7 @@ import type { RequestHandler } from 'express';
 import type { Clock } from '../base/clock.ts';
 import { refuse } from '../base/errors.ts';
 import type { FreshState, WorkspaceSync } from '../base/ports.ts';
-import { isRecord, toNullableInt, toText } from '../base/values.ts';
+import { recordOf, toNullableInt, toText } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 import { createEventIntake } from './events.ts';
 import { withKnownIdentity } from './fan-identity.ts';
@@ -18,11 +18,11 @@ export function createPurchaseRoutes(deps: {
   const intake = createEventIntake(deps);
 
   const report: RequestHandler = (request, response) => {
-    const body = isRecord(request.body) ? request.body : {};
+    const body = recordOf(request.body);
     const creatorId = toNullableInt(body.creatorId);
     const agencyId = db.value<number>('SELECT agency_id FROM creators WHERE id = ?', [creatorId]);
     if (creatorId === null || agencyId === undefined) refuse(404, 'Creator not found');
-    const fan = isRecord(body.fan) ? body.fan : {};
+    const fan = recordOf(body.fan);
     const amountCents = toNullableInt(body.amountCents);
     if (!toText(fan.platformFanId) || amountCents === null) {
       refuse(400, 'Verified fan identity and amount are required');

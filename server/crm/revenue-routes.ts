@@ -3,7 +3,7 @@ import { resolveAgencyIdInput } from '../auth/agency-input.ts';
 import type { Clock } from '../base/clock.ts';
 import { refuse } from '../base/errors.ts';
 import type { FreshState } from '../base/ports.ts';
-import { type JsonObject, isRecord, toText } from '../base/values.ts';
+import { type JsonObject, isRecord, recordOf, toText } from '../base/values.ts';
 import type { Reader, Writer } from '../store/database.ts';
 import type { CreatorRow } from '../store/rows.ts';
 import { findCreator } from './creators.ts';
@@ -102,7 +102,7 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; freshState
 }
 
 function readReport(db: Reader, raw: unknown): { body: JsonObject; creator: CreatorRow } {
-  const body = isRecord(raw) ? raw : {};
+  const body = recordOf(raw);
   const agencyId = resolveAgencyIdInput(db, body.agencyId);
   const creator = resolveCreatorByReference(db, body.creatorReference, agencyId);
   return { body, creator: creator ?? refuse(404, 'Creator not found') };
@@ -130,7 +130,7 @@ const markConnected = (db: Writer, creatorId: number, now: string) =>
   );
 
 function profileHandleOf({ profileHandle, rawPayload }: JsonObject): string {
-  const raw = isRecord(rawPayload) ? rawPayload : {};
+  const raw = recordOf(rawPayload);
   return (toText(profileHandle) || toText(raw.profileHandle) || toText(raw.handle)).trim().replace(/^@/, '');
 }
 

@@ -1,4 +1,4 @@
-import { type JsonObject, isRecord, safeJsonArray, toNullableInt, toText } from '../base/values.ts';
+import { type JsonObject, isRecord, recordOf, safeJsonArray, toNullableInt, toText } from '../base/values.ts';
 import type { Reader } from '../store/database.ts';
 import { findVaultItem } from './vault-lookup.ts';
 
@@ -23,7 +23,7 @@ export function canonicalScriptMediaItems(
   mediaItems: unknown,
 ): ScriptMediaItem[] {
   if (!Array.isArray(mediaItems)) return [];
-  const items = mediaItems.map((item: unknown): ScriptMediaItem => (isRecord(item) ? item : {}));
+  const items: ScriptMediaItem[] = mediaItems.map(recordOf);
   if (creatorId === null) return items;
   return items.map((item) => {
     const row = findVaultItem(db, creatorId, item);

@@ -4,7 +4,7 @@ import type { AccessScope } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
 import { refuse } from '../base/errors.ts';
 import type { FreshState, WorkspaceSync } from '../base/ports.ts';
-import { type JsonObject, isRecord, toNullableInt, toText } from '../base/values.ts';
+import { type JsonObject, isRecord, recordOf, toNullableInt, toText } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 import { handleKey, withKnownIdentity } from './fan-identity.ts';
 import { requireFanAccess } from './fan-reads.ts';
@@ -27,7 +27,7 @@ export function createScriptUseRoute(deps: {
   const { db, clock, scope } = deps;
   return (request, response) => {
     const { agency } = signedIn(request);
-    const body = isRecord(request.body) ? request.body : {};
+    const body = recordOf(request.body);
     const script = usableScript(deps, request);
     const creatorId = readCreator(request, body.creatorId || script.creator_id);
     const priceCents = normalizeMoney(body.priceCents ?? script.price_cents);

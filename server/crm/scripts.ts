@@ -4,7 +4,7 @@ import type { AccessScope } from '../auth/scope.ts';
 import { refuse } from '../base/errors.ts';
 import { listPage, queryText, sendListPage } from '../base/list-page.ts';
 import type { WorkspaceSync } from '../base/ports.ts';
-import { type JsonObject, isRecord, toNullableInt } from '../base/values.ts';
+import { type JsonObject, recordOf, toNullableInt } from '../base/values.ts';
 import type { Reader, Writer } from '../store/database.ts';
 import { requestedScope } from './fan-reads-lists.ts';
 import { canonicalScriptMediaItems, isPreview, scriptVaultScopeError } from './script-media.ts';
@@ -36,7 +36,7 @@ export function createScriptRoutes(deps: { db: Writer; scope: AccessScope; works
 
   const create: RequestHandler = (request, response) => {
     const { agency } = signedIn(request);
-    const script = readScript(request, isRecord(request.body) ? request.body : {});
+    const script = readScript(request, recordOf(request.body));
     const { id } = db.run(
       `INSERT INTO scripts (agency_id, creator_id, title, category, body, price_cents, internal_notes, tags,
          vault_item_id, preview_vault_item_id, media_json)
@@ -51,7 +51,7 @@ export function createScriptRoutes(deps: { db: Writer; scope: AccessScope; works
   const update: RequestHandler = (request, response) => {
     const { agency } = signedIn(request);
     const stored = changeable(request);
-    const script = readScript(request, isRecord(request.body) ? request.body : {}, stored);
+    const script = readScript(request, recordOf(request.body), stored);
     db.run(
       `UPDATE scripts SET creator_id = @creator_id, title = @title, category = @category, body = @body,
          price_cents = @price_cents, internal_notes = @internal_notes, tags = @tags,

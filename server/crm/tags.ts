@@ -3,7 +3,7 @@ import { signedIn } from '../auth/context.ts';
 import type { AccessScope } from '../auth/scope.ts';
 import { refuse } from '../base/errors.ts';
 import type { FreshState } from '../base/ports.ts';
-import { isRecord, toText } from '../base/values.ts';
+import { recordOf, toText } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 import type { TagRow } from '../store/rows.ts';
 import { requireFanAccess } from './fan-reads.ts';
@@ -40,7 +40,7 @@ export function createTagRoutes(deps: { db: Writer; scope: AccessScope; freshSta
 }
 
 function readTag(input: unknown): { name: string; color: string } {
-  const body = isRecord(input) ? input : {};
+  const body = recordOf(input);
   const name = toText(body.name).trim();
   const color = toText(body.color).trim() || '#8b5cf6';
   if (!name) refuse(400, 'Tag name is required');

@@ -1,4 +1,4 @@
-import { cents, type JsonObject, isRecord, toNumber, toText } from '../base/values.ts';
+import { cents, type JsonObject, recordOf, toNumber, toText } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 
 /**
@@ -34,7 +34,7 @@ export function storeVaultItems(db: Writer, creatorId: number, items: JsonObject
 }
 
 function readItem(input: JsonObject) {
-  const media = isRecord(input.media) ? input.media : {};
+  const media = recordOf(input.media);
   const text = (...values: unknown[]) => values.map(toText).find(Boolean) ?? '';
   const accountMediaId = text(input.account_media_id, input.accountMediaId).trim();
   const mediaId = text(input.media_id, input.mediaId, media.id).trim();

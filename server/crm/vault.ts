@@ -4,7 +4,7 @@ import type { AccessScope } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
 import { listPage, pageCursor } from '../base/list-page.ts';
 import type { FreshState, WorkspaceSync } from '../base/ports.ts';
-import { type JsonObject, isRecord } from '../base/values.ts';
+import { type JsonObject, isRecord, recordOf } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 import type { VaultItemRow } from '../store/rows.ts';
 import { requireNamedCreator } from './creators-access.ts';
@@ -73,7 +73,7 @@ export function createVaultRoutes(deps: {
   };
 
   function readTarget(request: Request) {
-    const body = isRecord(request.body) ? request.body : {};
+    const body = recordOf(request.body);
     const creator = requireNamedCreator(deps, request, body);
     return { body, agencyId: creator.agency_id, creatorId: creator.id };
   }
