@@ -26,6 +26,15 @@ export interface Store extends Writer {
   runUnsynced(sql: string, params?: Params): void;
   exec(sql: string): void;
   pragma(text: string): unknown;
+  /** A reader that goes on seeing what is stored now, while others write. */
+  freeze(): FrozenReader;
+  close(): void;
+}
+
+/** Long reads take their time on this one and let requests in between. */
+export interface FrozenReader extends Reader {
+  /** Reads row by row. Nothing else may be read until the last one. */
+  each<Row>(sql: string, params?: Params): Iterable<Row>;
   close(): void;
 }
 
@@ -85,6 +94,26 @@ export function openDatabase(path: string, options: { readonly?: boolean } = {})
     transaction: (work) => connection.transaction(work).immediate(),
     exec: (sql) => void connection.exec(sql),
     pragma: (text) => connection.pragma(text),
+    freeze: () => freeze(connection),
+    close: () => void connection.close(),
+  };
+}
+
+/** Copying a database in memory takes a fraction of the time that reading it does; a file keeps its own history. */
+function freeze(source: Database.Database): FrozenReader {
+  const connection = source.memory
+    ? new Database(source.serialize())
+    : new Database(source.name, { readonly: true });
+  // The state is fixed by the first read of a transaction.
+  connection.exec('BEGIN; SELECT 1 FROM sqlite_schema');
+  return {
+    get: <Row>(sql: string, params: Params = []) =>
+      connection.prepare(sql).get(bindable(params)) as Row | undefined,
+    all: <Row>(sql: string, params: Params = []) => connection.prepare(sql).all(bindable(params)) as Row[],
+    value: <T>(sql: string, params: Params = []) =>
+      connection.prepare(sql).pluck().get(bindable(params)) as T | undefined,
+    each: <Row>(sql: string, params: Params = []) =>
+      connection.prepare(sql).iterate(bindable(params)) as Iterable<Row>,
     close: () => void connection.close(),
   };
 }

@@ -23,11 +23,15 @@ export function ensureDerived(db: Store, { tables, triggers, fill }: Derived): v
   };
   if (Object.entries(statements).every(([name, sql]) => storedStatement(db, name) === sql)) return;
   db.transaction(() => {
-    for (const name of Object.keys(triggers)) db.exec(`DROP TRIGGER IF EXISTS ${name}`);
-    for (const name of Object.keys(tables)) db.exec(`DROP TABLE IF EXISTS ${name}`);
+    dropDerived(db, { tables, triggers });
     for (const sql of Object.values(statements)) db.exec(sql);
     db.exec(fill);
   });
+}
+
+export function dropDerived(db: Store, { tables, triggers }: Pick<Derived, 'tables' | 'triggers'>): void {
+  for (const name of Object.keys(triggers)) db.exec(`DROP TRIGGER IF EXISTS ${name}`);
+  for (const name of Object.keys(tables)) db.exec(`DROP TABLE IF EXISTS ${name}`);
 }
 
 const storedStatement = (db: Reader, name: string): string | undefined =>

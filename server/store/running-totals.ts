@@ -1,5 +1,5 @@
 import type { Store } from './database.ts';
-import { type Derived, ensureDerived } from './derived.ts';
+import { type Derived, dropDerived, ensureDerived } from './derived.ts';
 import { fanActivity } from './fan-activity.ts';
 import { fanSearch } from './fan-search.ts';
 
@@ -53,6 +53,13 @@ const runningTotals: Derived = {
     INSERT INTO revenue_totals SELECT creator_id, SUM(MAX(amount_cents, 0)) FROM revenue_events GROUP BY creator_id;`,
 };
 
+const all = [runningTotals, fanActivity, fanSearch];
+
 export function ensureRunningTotals(db: Store): void {
-  for (const derived of [runningTotals, fanActivity, fanSearch]) ensureDerived(db, derived);
+  for (const derived of all) ensureDerived(db, derived);
+}
+
+/** For work that changes whole tables; making the totals anew afterwards costs less than keeping them up. */
+export function dropRunningTotals(db: Store): void {
+  for (const derived of all) dropDerived(db, derived);
 }

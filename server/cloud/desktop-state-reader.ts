@@ -1,0 +1,97 @@
+import { type JsonObject, isRecord, safeJson } from '../base/values.ts';
+
+const batchBytes = 256 * 1024;
+const [quote, backslash, comma] = [0x22, 0x5c, 0x2c];
+const [openArray, closeArray, openObject, closeObject] = [0x5b, 0x5d, 0x7b, 0x7d];
+/** The envelope and the state object are open: an array that begins here is one of the state's lists. */
+const inState = 2;
+
+/** A workspace as it came from the cloud: the rows of its lists, still as text. */
+export interface ReceivedState {
+  /** Parses the rows in batches. They can be read once: what is read no longer takes up memory. */
+  rows(key: string): Iterable<unknown>;
+}
+
+export interface ReceivedEnvelope {
+  /** Everything but the state. */
+  body: JsonObject;
+  /** Undefined when the cloud holds none; null when it is no object. */
+  state: ReceivedState | null | undefined;
+}
+
+/**
+ * Reads `{revision, state}` while it arrives. The state of a big agency is close to the longest text that JavaScript
+ * can hold and as objects it would fill the heap, so the rows of its lists are cut out as they pass, and only what
+ * stays between them is parsed as a whole.
+ */
+export async function readEnvelope(content: AsyncIterable<Uint8Array>): Promise<ReceivedEnvelope> {
+  const lists: Uint8Array[][] = [];
+  const frame: Uint8Array[] = [];
+  let pending: Uint8Array[] = [];
+  let pendingBytes = 0;
+  let depth = 0;
+  let inText = false;
+  let escaped = false;
+  let list: Uint8Array[] | undefined;
+
+  const take = (piece: Uint8Array) => {
+    pending.push(piece);
+    pendingBytes += piece.length;
+  };
+  const endBatch = () => {
+    if (pendingBytes) list!.push(Buffer.concat(pending));
+    pending = [];
+    pendingBytes = 0;
+  };
+
+  for await (const chunk of content) {
+    let start = 0;
+    for (let index = 0; index < chunk.length; index++) {
+      const byte = chunk[index]!;
+      if (inText) {
+        if (escaped) escaped = false;
+        else if (byte === backslash) escaped = true;
+        else if (byte === quote) inText = false;
+      } else if (byte === quote) {
+        inText = true;
+      } else if (byte === openObject || byte === openArray) {
+        if (byte === openArray && depth === inState && !list) {
+          // The list's number stands in for its rows.
+          frame.push(chunk.subarray(start, index + 1), Buffer.from(String(lists.length)));
+          lists.push((list = []));
+          start = index + 1;
+        }
+        depth += 1;
+      } else if (byte === closeObject || byte === closeArray) {
+        depth -= 1;
+        if (list && depth === inState) {
+          take(chunk.subarray(start, index));
+          endBatch();
+          list = undefined;
+          start = index;
+        }
+      } else if (byte === comma && list && depth === inState + 1) {
+        if (pendingBytes + index - start < batchBytes) continue;
+        take(chunk.subarray(start, index));
+        endBatch();
+        start = index + 1;
+      }
+    }
+    if (list) take(chunk.subarray(start));
+    else frame.push(chunk.subarray(start));
+  }
+
+  const { state, ...body } = safeJson(Buffer.concat(frame).toString()) as JsonObject;
+  if (!isRecord(state)) return { body, state: state === undefined ? undefined : null };
+  return { body, state: { rows: (key) => rowsOf(state[key], lists) } };
+}
+
+function* rowsOf(member: unknown, lists: Uint8Array[][]): Iterable<unknown> {
+  if (!Array.isArray(member)) return;
+  const list = lists[Number(member[0])] ?? [];
+  for (let batch = list.shift(); batch; batch = list.shift()) {
+    yield* JSON.parse(
+      `[${Buffer.from(batch.buffer, batch.byteOffset, batch.length).toString()}]`,
+    ) as unknown[];
+  }
+}
