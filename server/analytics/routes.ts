@@ -1,8 +1,7 @@
-import type { Request, RequestHandler } from 'express';
+import type { RequestHandler } from 'express';
 import { signedIn } from '../auth/context.ts';
-import type { AccessScope } from '../auth/scope.ts';
+import { type AccessScope, requestedScope } from '../auth/scope.ts';
 import { type Clock, localDay } from '../base/clock.ts';
-import { refuse } from '../base/errors.ts';
 import { queryText } from '../base/list-page.ts';
 import { toNullableInt } from '../base/values.ts';
 import type { Reader } from '../store/database.ts';
@@ -19,16 +18,13 @@ export function createDashboardRoutes(deps: {
   defaultAgency: { id: number };
 }) {
   const { db, clock, dashboard } = deps;
-  const requestedScope = (request: Request) =>
-    deps.scope.scopedCreatorId(request, request.query.creatorId) ??
-    refuse(403, 'No creator is assigned to this account');
 
   const show: RequestHandler = (request, response) => {
-    response.json(dashboard(requestedScope(request), signedIn(request).agency.id));
+    response.json(dashboard(requestedScope(deps.scope, request), signedIn(request).agency.id));
   };
 
   const history: RequestHandler = (request, response) => {
-    const scope = requestedScope(request);
+    const scope = requestedScope(deps.scope, request);
     const [thisYear, thisMonth] = localDay(clock.millis()).split('-').map(Number);
     const year = Math.max(2000, wholeNumber(request.query.year) || thisYear!);
     const month = Math.min(12, Math.max(1, wholeNumber(request.query.month) ?? thisMonth!));

@@ -1,3 +1,5 @@
+import type { Request } from 'express';
+import { refuse } from '../base/errors.ts';
 import type { Reader } from '../store/database.ts';
 import { type AuthContext, isOwner } from './context.ts';
 import { toNullableInt } from '../base/values.ts';
@@ -48,3 +50,8 @@ export function createAccessScope(db: Reader) {
 
   return { assignedCreatorIds, canAccessCreator, canOperateCreator, scopedCreatorId };
 }
+
+/** The creators that a list request may show, by its `creatorId`. */
+export const requestedScope = (access: AccessScope, request: Request): Scope =>
+  access.scopedCreatorId(request, request.query.creatorId) ??
+  refuse(403, 'No creator is assigned to this account');

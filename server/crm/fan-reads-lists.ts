@@ -1,7 +1,6 @@
-import type { Request, RequestHandler } from 'express';
+import type { RequestHandler } from 'express';
 import { signedIn } from '../auth/context.ts';
-import type { AccessScope, Scope } from '../auth/scope.ts';
-import { refuse } from '../base/errors.ts';
+import { type AccessScope, requestedScope, type Scope } from '../auth/scope.ts';
 import { listPage, queryText, sendListPage } from '../base/list-page.ts';
 import type { Reader } from '../store/database.ts';
 import { fanSearchTerms } from '../store/fan-search.ts';
@@ -52,11 +51,6 @@ export function createFanReadRoutes(deps: { db: Reader; scope: AccessScope }) {
 
   return { list, show, inbox, messages } satisfies Record<string, RequestHandler>;
 }
-
-/** The creators that a list request may show, by its `creatorId`. */
-export const requestedScope = (access: AccessScope, request: Request): Scope =>
-  access.scopedCreatorId(request, request.query.creatorId) ??
-  refuse(403, 'No creator is assigned to this account');
 
 type ScopedPage = ReturnType<typeof scopeParams> & { limit: number; offset: number };
 

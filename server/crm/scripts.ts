@@ -1,12 +1,11 @@
 import type { Request, RequestHandler } from 'express';
 import { isOwner, signedIn } from '../auth/context.ts';
-import type { AccessScope } from '../auth/scope.ts';
+import { type AccessScope, requestedScope } from '../auth/scope.ts';
 import { refuse } from '../base/errors.ts';
 import { listPage, queryText, sendListPage } from '../base/list-page.ts';
 import type { WorkspaceSync } from '../base/ports.ts';
 import { type JsonObject, recordOf, toNullableInt } from '../base/values.ts';
 import type { Reader, Writer } from '../store/database.ts';
-import { requestedScope } from './fan-reads-lists.ts';
 import { canonicalScriptMediaItems, isPreview, scriptVaultScopeError } from './script-media.ts';
 import { findScript, listScripts, type ScriptRow } from './script-rows.ts';
 import { parseScriptTags, readScriptTexts } from './script-values.ts';
