@@ -8,6 +8,18 @@ export function localDay(instant: Date | number): string {
 }
 
 /**
+ * A time that a caller gives, in the form in which we store times, so that their texts sort; `now` when it gives none.
+ * The platform reads dates leniently and takes a "5" for a day in May, so only texts that begin with a whole date
+ * count. A bare date is that day on this machine's own calendar.
+ */
+export function readInstant(value: unknown, now: string): string {
+  const text = typeof value === 'string' ? value.trim() : '';
+  if (!/^\d{4}-\d\d-\d\d/.test(text)) return now;
+  const instant = parseInstant(text.length === 10 ? `${text}T00:00` : text);
+  return Number.isNaN(instant) ? now : new Date(instant).toISOString();
+}
+
+/**
  * Milliseconds of a stored instant, NaN when it is unreadable. Stored times come in two forms: ours (ISO-8601)
  * and the database's own default, `YYYY-MM-DD HH:MM:SS`, which is UTC without saying so.
  */

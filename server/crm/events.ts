@@ -1,4 +1,4 @@
-import { type Clock, parseInstant } from '../base/clock.ts';
+import { type Clock, parseInstant, readInstant } from '../base/clock.ts';
 import type { FreshState } from '../base/ports.ts';
 import { cents, type JsonObject, isRecord, recordOf, toNumber, toText } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
@@ -95,9 +95,9 @@ function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: stri
 type IncomingEvent = ReturnType<typeof readEvent>;
 
 function readEvent(db: Writer, payload: JsonObject, creatorId: number, fan: FanRow | null, now: string) {
-  const { amountCents, type } = payload;
+  const { type } = payload;
+  const amountCents = toNumber(payload.amountCents, NaN);
   const reportedAt = toText(payload.createdAt);
-  const instant = parseInstant(reportedAt);
   const rawText = toText(payload.rawText);
   const fanslyMediaId = toText(payload.fanslyMediaId).trim();
   const item = findVaultItem(db, creatorId, {
@@ -110,15 +110,13 @@ function readEvent(db: Writer, payload: JsonObject, creatorId: number, fan: FanR
     platform: toText(payload.platform) || 'fansly',
     type: toText(type) || 'event',
     revenueType: normalizeRevenueType(type || payload.eventType),
-    amountCents: Number.isSafeInteger(amountCents)
-      ? (amountCents as number)
-      : cents(toNumber(payload.amount)),
+    amountCents: Number.isSafeInteger(amountCents) ? amountCents : cents(toNumber(payload.amount)),
     currency: toText(payload.currency) || 'USD',
     sourceHash:
       toText(payload.sourceHash) ||
       [toText(type), creatorId, fan?.id ?? 'none', rawText, reportedAt || now].join(':'),
     rawText,
-    createdAt: Number.isNaN(instant) ? now : new Date(instant).toISOString(),
+    createdAt: readInstant(reportedAt, now),
     fanslyMediaId,
     vaultItemId: item?.id ?? null,
   };

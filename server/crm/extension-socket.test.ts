@@ -77,7 +77,7 @@ test('a tab reports only events of the chat it has registered for, with its late
   expect(service.db.value('SELECT COUNT(*) FROM events')).toBe(0);
 
   const creator = { id: creatorId, handle: 'renamed' };
-  expect(await tab.ask(eventOf(nonce, { creator }))).toMatchObject({
+  expect(await tab.ask(eventOf(nonce, { creator, amountCents: '500' }))).toMatchObject({
     type: 'event:ack',
     requestId: 'e1',
     result: { inserted: true, fan: { id: fanId, total_spend_cents: 500 }, creator: { id: creatorId } },

@@ -1,7 +1,7 @@
 import type { RequestHandler } from 'express';
 import { signedIn } from '../auth/context.ts';
 import type { AccessScope } from '../auth/scope.ts';
-import { type Clock, parseInstant } from '../base/clock.ts';
+import { type Clock, readInstant } from '../base/clock.ts';
 import { refuse } from '../base/errors.ts';
 import type { FreshState } from '../base/ports.ts';
 import { isRecord, recordOf, toText } from '../base/values.ts';
@@ -91,12 +91,10 @@ export function importMessages(
 
 function readMessage(input: unknown, now: string) {
   const message = recordOf(input);
-  const instant = parseInstant(toText(message.createdAt));
   return {
     body: toText(message.body).trim(),
     direction: message.direction === 'outbound' ? 'outbound' : 'inbound',
-    // One form for all, because a fan's messages are put in order by this text.
-    createdAt: Number.isNaN(instant) ? now : new Date(instant).toISOString(),
+    createdAt: readInstant(message.createdAt, now),
     sourceHash: toText(message.sourceHash),
   };
 }

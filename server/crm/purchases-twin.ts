@@ -61,10 +61,23 @@ export function joinTwin(db: Writer, purchase: Purchase, now: string): EventRow 
 
 type Candidate = EventRow & { raw_payload: string | null };
 
+/** The event that is most likely the same sale. */
 function findTwin(db: Reader, purchase: Purchase): Candidate | undefined {
-  const isMessage = isVerified(purchase.sourceHash);
+  return candidates(db, purchase)
+    .map((event) => ({ event, ...compare(purchase, event) }))
+    .filter(({ isPossible }) => isPossible)
+    .sort(
+      (a, b) =>
+        Number(b.isSameMedium) - Number(a.isSameMedium) ||
+        Number(b.isSameFan) - Number(a.isSameFan) ||
+        Math.abs(a.lag) - Math.abs(b.lag),
+    )[0]?.event;
+}
+
+/** The buyer's purchases at this price, within an offer's life, that were reported the other way. */
+function candidates(db: Reader, purchase: Purchase): Candidate[] {
+  const { creatorId, amountCents, currency, platform, sourceHash } = purchase;
   const at = parseInstant(purchase.createdAt);
-  const media = mediaOf(purchase.payload);
   const day = (millis: number) => new Date(millis).toISOString().slice(0, 10);
   return db
     .all<Candidate>(
@@ -75,46 +88,60 @@ function findTwin(db: Reader, purchase: Purchase): Candidate | undefined {
          AND e.amount_cents = @amountCents AND e.currency = @currency AND e.platform = @platform`,
       {
         fans: JSON.stringify(fansOf(db, purchase)),
-        creatorId: purchase.creatorId,
-        amountCents: purchase.amountCents,
-        currency: purchase.currency,
-        platform: purchase.platform,
+        creatorId,
+        amountCents,
+        currency,
+        platform,
         from: day(at - offerLifeMs),
         to: day(at + offerLifeMs + 86_400_000),
       },
     )
     .filter(
-      (event) => isVerified(event.source_hash) !== isMessage && normalizeRevenueType(event.type) === 'media',
-    )
-    .map((event) => {
-      const payload = readPayload(event.raw_payload);
-      const eventAt = parseInstant(event.created_at);
-      const isSameMedium = mediaOf(payload).some((id) => media.includes(id));
-      const lag = isMessage ? eventAt - at : at - eventAt;
-      // A sale can't be verified before it was paid, so a payment after the verification is another sale.
-      const knownSince = isMessage ? Infinity : parseInstant(toText(payload.receivedAt)) + clockSlackMs;
-      const isPossible =
-        !payload.liveSourceHash &&
-        lag >= -clockSlackMs &&
-        lag <= (isSameMedium ? offerLifeMs : closeMs) &&
-        at <= knownSince;
-      return { event, isSameMedium, lag: Math.abs(lag), isPossible };
-    })
-    .filter(({ isPossible }) => isPossible)
-    .sort((a, b) => Number(b.isSameMedium) - Number(a.isSameMedium) || a.lag - b.lag)[0]?.event;
+      (event) =>
+        isVerified(event.source_hash) !== isVerified(sourceHash) &&
+        normalizeRevenueType(event.type) === 'media',
+    );
 }
 
-/** A live purchase may know the buyer by handle alone, and then it stands on a fan of its own. */
+function compare(purchase: Purchase, event: Candidate) {
+  const stored = readPayload(event.raw_payload);
+  const isMessage = isVerified(purchase.sourceHash);
+  const at = parseInstant(purchase.createdAt);
+  const eventAt = parseInstant(event.created_at);
+  /** From the message to the payment. */
+  const lag = isMessage ? eventAt - at : at - eventAt;
+  // Without its message's time, a verified purchase has that of its arrival, which is after the payment.
+  const message = isMessage ? purchase.payload : stored;
+  const isUndated = Number.isNaN(parseInstant(toText(message.createdAt)));
+  // A sale can't be verified before it was paid, so a payment after the verification is another sale.
+  const knownSince = isMessage ? Infinity : parseInstant(toText(stored.receivedAt)) + clockSlackMs;
+  const media = mediaOf(purchase.payload);
+  const isSameMedium = mediaOf(stored).some((id) => media.includes(id));
+  return {
+    lag,
+    isSameMedium,
+    isSameFan: event.fan_id === purchase.fan.id,
+    isPossible:
+      !stored.liveSourceHash &&
+      lag >= -(isUndated ? closeMs : clockSlackMs) &&
+      lag <= (isSameMedium ? offerLifeMs : closeMs) &&
+      at <= knownSince,
+  };
+}
+
+/**
+ * A live purchase may know the buyer only by the name in its notice, which is the handle or the display name. Then it
+ * stands on a fan of its own.
+ */
 function fansOf(db: Reader, { creatorId, platform, fan, sourceHash }: Purchase): number[] {
-  const handle = handleKey(fan.handle);
-  const namesake =
-    isVerified(sourceHash) && handle
-      ? db.value<number>(
-          'SELECT id FROM fans WHERE creator_id = ? AND platform = ? AND platform_fan_id = ?',
-          [creatorId, platform, `handle:${handle}`],
-        )
-      : undefined;
-  return [fan.id, ...(namesake === undefined ? [] : [namesake])];
+  if (!isVerified(sourceHash)) return [fan.id];
+  const names = [fan.handle, fan.display_name].map(handleKey).filter(Boolean);
+  const namesakes = db.all<{ id: number }>(
+    `SELECT id FROM fans WHERE creator_id = ? AND platform = ?
+       AND platform_fan_id IN (SELECT 'handle:' || value FROM json_each(?))`,
+    [creatorId, platform, JSON.stringify(names)],
+  );
+  return [fan.id, ...namesakes.map(({ id }) => id)];
 }
 
 /** Turns a live event into the verified purchase that it was, buyer included. Amount, time and totals stand. */

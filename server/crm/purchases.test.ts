@@ -165,6 +165,19 @@ describe('one sale seen live and read from its message', () => {
       ],
       1,
     ],
+    [
+      'a payment by the name that the notice shows',
+      () => [
+        buy({ sourceHash: 'live:1', fan: { platformFanId: 'handle:lark song', handle: 'Lark Song' } }),
+        verified('a', { fan: { ...lark, displayName: 'Lark Song' } }),
+      ],
+      1,
+    ],
+    [
+      'a message without a time',
+      () => [buy({ sourceHash: 'live:1', createdAt: at(-hour) }), verified('a', { createdAt: '' })],
+      1,
+    ],
     ['another fan', () => [buy({ sourceHash: 'live:1', fan: { platformFanId: '9' } }), verified('a')], 2],
     ['a tip', () => [buy({ sourceHash: 'live:1', type: 'tip' }), verified('a')], 2],
   ])('%s', async (_name, reports, count) => {
@@ -210,11 +223,12 @@ test('an intake that fails leaves nothing behind, so the retry books the money',
 test('a purchase belongs to the local day on which it was made', async () => {
   await buy({ sourceHash: 'night', createdAt: '2026-03-10T06:30:00+00:00' });
   await buy({ sourceHash: 'morning', createdAt: '2026-03-10 07:30:00' });
-  await buy({ sourceHash: 'unreadable', createdAt: 'just now' });
+  await buy({ sourceHash: 'bare day', createdAt: '2026-03-09' });
+  await buy({ sourceHash: 'unreadable', createdAt: 'purchase 5' });
   expect(
     service.db.all('SELECT day, total_cents FROM daily_stats WHERE creator_id = ? ORDER BY day', [creatorId]),
   ).toEqual([
-    { day: '2026-03-09', total_cents: 1500 },
+    { day: '2026-03-09', total_cents: 3000 },
     { day: '2026-03-10', total_cents: 3000 },
   ]);
 });

@@ -23,12 +23,11 @@ export function createPurchaseRoutes(deps: {
     const agencyId = db.value<number>('SELECT agency_id FROM creators WHERE id = ?', [creatorId]);
     if (creatorId === null || agencyId === undefined) refuse(404, 'Creator not found');
     const fan = recordOf(body.fan);
-    const amountCents = toNullableInt(body.amountCents);
-    if (!toText(fan.platformFanId) || amountCents === null) {
+    if (!toText(fan.platformFanId) || toNullableInt(body.amountCents) === null) {
       refuse(400, 'Verified fan identity and amount are required');
     }
     const result = intake.registerEvent(
-      { ...body, creator: undefined, creatorId, amountCents, fan: withKnownIdentity(db, creatorId, fan) },
+      { ...body, creator: undefined, creatorId, fan: withKnownIdentity(db, creatorId, fan) },
       agencyId,
     );
     workspaceSync.queueAgencyCloudSync(agencyId);
