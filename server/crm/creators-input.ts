@@ -28,6 +28,10 @@ export function readGender(value: unknown, fallback = 'female'): string {
   return genders.includes(gender) ? gender : fallback;
 }
 
+/** Whether the body shows or hides the creator; undefined when it says neither. */
+export const readVisibility = ({ isVisible, is_visible }: JsonObject): boolean | undefined =>
+  isVisible === undefined && is_visible === undefined ? undefined : Boolean(isVisible ?? is_visible);
+
 export function normalizeCreator(input: JsonObject) {
   const text = (...names: string[]) => names.map((name) => toText(input[name])).find(Boolean) ?? '';
   const handle = text('handle');
@@ -40,7 +44,7 @@ export function normalizeCreator(input: JsonObject) {
     avatarUrl: normalizeCrmAvatarUrl(text('avatarUrl', 'avatar_url')),
     profileUrl: text('profileUrl', 'profile_url') || null,
     gender: readGender(input.gender),
-    isVisible: Boolean(input.isVisible ?? input.is_visible ?? true),
+    isVisible: readVisibility(input) ?? true,
     source: text('source') || 'manual',
     connectionStatus: ['connected', 'manual'].includes(connectionStatus) ? connectionStatus : '',
     connectionSource: text('connectionSource', 'connection_source').trim(),

@@ -9,7 +9,7 @@ import { type JsonObject, recordOf, toText } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 import type { CreatorRow } from '../store/rows.ts';
 import { assignCreator, creatorAssignments, replaceAssignments } from './creators-assignments.ts';
-import { normalizeCrmAvatarUrl, readGender } from './creators-input.ts';
+import { normalizeCrmAvatarUrl, readGender, readVisibility } from './creators-input.ts';
 import { updateAgencyOnboarding } from './creators-onboarding.ts';
 import {
   creatorsWithStats,
@@ -177,13 +177,12 @@ function readCreatorEdit(creator: CreatorRow, body: JsonObject) {
     value === undefined || value === null ? stored : toText(value);
   const hasAvatar = 'avatarUrl' in body || 'avatar_url' in body;
   const avatarUrl = hasAvatar ? normalizeCrmAvatarUrl(body.avatarUrl ?? body.avatar_url) : creator.avatar_url;
-  const visible = body.isVisible ?? body.is_visible;
   return {
     handle: text(body.handle, creator.handle),
     display_name: text(body.displayName ?? body.display_name, creator.display_name),
     profile_url: text(body.profileUrl ?? body.profile_url, creator.profile_url),
     gender: readGender(body.gender ?? creator.gender, creator.gender),
-    is_visible: visible === undefined || visible === null ? creator.is_visible : Boolean(visible),
+    is_visible: readVisibility(body) ?? creator.is_visible,
     status,
     avatar_url: avatarUrl,
     crm_avatar_agency_id: hasAvatar ? avatarUrl && creator.agency_id : creator.crm_avatar_agency_id,

@@ -31,7 +31,7 @@ test('a save replaces what an owner chose, an extension keeps it and proves the 
     ...identity,
     gender: 'Male',
     avatarUrl: png,
-    isVisible: 0,
+    isVisible: null,
   });
   expect(body).toMatchObject({
     avatar_url: png,

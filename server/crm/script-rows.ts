@@ -1,5 +1,6 @@
 import type { Scope } from '../auth/scope.ts';
 import type { PageRequest } from '../base/list-page.ts';
+import { toNullableInt } from '../base/values.ts';
 import type { Reader } from '../store/database.ts';
 import type { ScriptRecordRow } from '../store/rows.ts';
 import {
@@ -42,8 +43,7 @@ export function findScript(db: Reader, id: number | null, agencyId: number): Scr
 
 export function formatScriptRow(row: JoinedScript): ScriptRow {
   const media = parseScriptMediaItems(row);
-  const firstId = (items: ScriptMediaItem[]) =>
-    (items[0]?.vault_item_id as number | null | undefined) ?? null;
+  const firstId = (items: ScriptMediaItem[]) => toNullableInt(items[0]?.vault_item_id);
   return {
     ...row,
     tags_list: parseScriptTags(row.tags),

@@ -66,7 +66,10 @@ describe('what a script may hold', () => {
     expect((await save(priced({ media_items }))).body.error).toBe(
       'All media must belong to the selected creator',
     );
-    expect((await save(priced({ creatorId: null, media_items }))).status).toBe(200);
+    const named = [{ vault_item_id: String(media.others) }];
+    expect((await save(priced({ creatorId: null, media_items: named }))).body.vault_item_id).toBe(
+      media.others,
+    );
     const stranger = service.owner('Elsewhere');
     expect((await save(priced({ creatorId: null, media_items }), stranger)).body.error).toBe(
       'One or more media items do not belong to this workspace',
