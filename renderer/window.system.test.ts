@@ -43,6 +43,18 @@ async function openWindow(path = '/', member?: Member): Promise<Page> {
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
 
+/** Registers a new agency and waits for its workspace. */
+async function register(page: Page, agency: string, email: string) {
+  await page.getByLabel('Your name').fill('Siv');
+  await page.getByLabel('Agency name').fill(agency);
+  await page.getByLabel('Email').fill(email);
+  await page.getByLabel('Password', { exact: true }).fill(password);
+  await page.getByLabel('Confirm password').fill(password);
+  await page.getByRole('checkbox').check();
+  await button(page, 'Create agency workspace').click();
+  await page.getByRole('heading', { name: 'General settings' }).waitFor();
+}
+
 describe('the way in', () => {
   test('a registration names every fault, then opens a workspace of its own', async () => {
     const page = await openWindow();
@@ -163,18 +175,19 @@ test('an invited manager joins and gets only the creators that were chosen', asy
   const row = page.getByRole('row', { name: /Jonas/ });
   await row.getByText('Active employee').waitFor();
   await button(page, 'Remove').click();
-  await page.getByRole('dialog').getByRole('button', { name: 'Remove' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Remove', exact: true }).click();
   await page.getByText('Employee access removed.').waitFor();
   expect(await row.count()).toBe(0);
 });
 
 test('the language changes every text at once, stays with the account and outlasts a reload', async () => {
-  const owner = service.owner('Aurora');
-  const page = await openWindow('/', owner);
+  const page = await openWindow();
+  await register(page, 'Aurora', 'aurora@example.com');
   await button(page, 'SV').click();
   await page.getByRole('heading', { name: 'Allmänna inställningar' }).waitFor();
   expect(await page.evaluate(() => document.documentElement.lang)).toBe('sv');
-  await expect.poll(async () => (await owner.get('/api/auth/me')).body.user.preferredLanguage).toBe('sv');
+  const stored = "SELECT preferred_language FROM users WHERE email = 'aurora@example.com'";
+  await expect.poll(() => service.db.value(stored)).toBe('sv');
   await button(page, 'Mörkt läge').click();
   await page.reload();
   await page.getByRole('heading', { name: 'Allmänna inställningar' }).waitFor();
@@ -182,19 +195,16 @@ test('the language changes every text at once, stays with the account and outlas
   // Nothing of it is left on the disk.
   expect(await page.evaluate(() => localStorage.length + sessionStorage.length)).toBe(0);
 
-  const another = await openWindow('/', owner);
+  const another = await openWindow('/?auth=login');
+  await another.getByLabel('Email').fill('aurora@example.com');
+  await another.getByLabel('Password', { exact: true }).fill(password);
+  await another.keyboard.press('Enter');
   await another.getByRole('heading', { name: 'Allmänna inställningar' }).waitFor();
 });
 
 test('an owner takes the data along and then deletes the workspace', async () => {
   const page = await openWindow();
-  await page.getByLabel('Your name').fill('Siv');
-  await page.getByLabel('Agency name').fill('Brief Agency');
-  await page.getByLabel('Email').fill('siv@example.com');
-  await page.getByLabel('Password', { exact: true }).fill(password);
-  await page.getByLabel('Confirm password').fill(password);
-  await page.getByRole('checkbox').check();
-  await button(page, 'Create agency workspace').click();
+  await register(page, 'Brief Agency', 'siv@example.com');
   await button(page, 'Agency').click();
 
   const download = page.waitForEvent('download');

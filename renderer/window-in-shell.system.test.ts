@@ -1,0 +1,26 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createRealApp } from '../desktop/testing/real-app.ts';
+import { temporaryFolder } from '../desktop/testing/test-app.ts';
+import { startTestService } from '../server/testing/test-service.ts';
+import { fanslySite } from '../shared/fansly.ts';
+
+test('the window runs in the desktop shell and keeps its memory across a reload', async () => {
+  const service = await startTestService();
+  onTestFinished(() => service.stop());
+  const sites = { appUrl: service.baseUrl, site: fanslySite };
+  const { app, platform } = createRealApp({ userData: temporaryFolder(), sites });
+  await app.start([]);
+  const page = platform.pages().find(({ kind }) => kind === 'window')!;
+  const shows = (text: string) =>
+    vi.waitFor(async () => expect(await page.run('document.body.innerText')).toContain(text), 15_000);
+  const press = (name: string) =>
+    page.run(
+      `[...document.querySelectorAll('button')].find((b) => b.textContent === ${JSON.stringify(name)}).click()`,
+    );
+
+  await shows('Create your Dovra workspace');
+  await press('SV');
+  await shows('Skapa ditt Dovra-workspace');
+  await page.run('location.reload()');
+  await shows('Skapa ditt Dovra-workspace');
+});
