@@ -3,8 +3,6 @@ import type { Writer } from '../store/database.ts';
 import type { FanRow } from '../store/rows.ts';
 import { stableFallbackId } from './creators-input.ts';
 
-export { stableFallbackId } from './creators-input.ts';
-
 /** A fan as callers describe it. Every field comes from outside, so none is trusted to be a text. */
 export interface FanProfile {
   platform?: unknown;
