@@ -69,7 +69,6 @@ function launch(options: BrowserOptions): BrowserProcess {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in a terminal reaches the whole group; the browser must outlive the shell's own farewell.
     detached: process.platform !== 'win32',
-    windowsHide: false,
   });
   const connection = new Connection(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const ended = endOf(child);

@@ -13,7 +13,7 @@ export class ChromiumDesktop implements Desktop {
   constructor(
     private readonly appName: string,
     private readonly host: () => Promise<Host>,
-    /** Null without a display, where nobody could see anything. */
+    /** Without one nobody could see a notice or answer a box. */
     private readonly hasDisplay: () => boolean,
   ) {}
 

@@ -187,7 +187,7 @@ function watch(id: string, frame: ControlledFrame, seen: boolean) {
     frame.addEventListener(type, listener as (event: Event) => void);
 
   on<PermissionRequestEvent>('permissionrequest', (event) => {
-    if (event.permission === 'download' || event.permission === 'fullscreen') event.request.allow();
+    if (event.permission === 'download') event.request.allow();
   });
   on<LoadAbortEvent>('loadabort', ({ isTopLevel, url, code, reason }) => {
     if (isTopLevel) tell({ type: 'load-failed', frame: id, url, code, description: reason });
