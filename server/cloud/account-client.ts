@@ -1,6 +1,7 @@
 import type { Clock } from '../base/clock.ts';
 import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
+import { isReservedAddress } from '../base/outside-http.ts';
 import { type JsonObject, isRecord, safeJson, toText } from '../base/values.ts';
 
 /** Who somebody is, in the words of the cloud account service. */
@@ -188,6 +189,8 @@ export function createCloudAccountClient(deps: {
   }
 
   return {
+    /** An address has been set. */
+    isConfigured: !isReservedAddress(baseUrl),
     exchange,
     request,
     authenticateWithCloud,

@@ -8,15 +8,15 @@ const inState = 2;
 
 /** A workspace as it came from the cloud: the rows of its lists, still as text. */
 export interface ReceivedState {
-  /** Parses the rows in batches. They can be read once: what is read no longer takes up memory. */
+  /** Parses the rows in batches, anew at each call. A member that is no list has none. */
   rows(key: string): Iterable<unknown>;
 }
 
 export interface ReceivedEnvelope {
   /** Everything but the state. */
   body: JsonObject;
-  /** Undefined when the cloud holds none; null when it is no object. */
-  state: ReceivedState | null | undefined;
+  /** Absent when the cloud holds none. */
+  state?: ReceivedState;
 }
 
 /**
@@ -81,15 +81,23 @@ export async function readEnvelope(content: AsyncIterable<Uint8Array>): Promise<
     else frame.push(chunk.subarray(start));
   }
 
-  const { state, ...body } = safeJson(Buffer.concat(frame).toString()) as JsonObject;
-  if (!isRecord(state)) return { body, state: state === undefined ? undefined : null };
+  const { state, ...body } = parseObject(Buffer.concat(frame).toString());
+  if (state === undefined || state === null) return { body };
+  if (!isRecord(state)) throw new Error('The cloud workspace is unreadable');
   return { body, state: { rows: (key) => rowsOf(state[key], lists) } };
+}
+
+/** A page of some network in between is no workspace, and it must not count as an empty one. */
+function parseObject(text: string): JsonObject {
+  const value = safeJson(text);
+  if (!isRecord(value) || !text.trimStart().startsWith('{'))
+    throw new Error('The cloud workspace is unreadable');
+  return value;
 }
 
 function* rowsOf(member: unknown, lists: Uint8Array[][]): Iterable<unknown> {
   if (!Array.isArray(member)) return;
-  const list = lists[Number(member[0])] ?? [];
-  for (let batch = list.shift(); batch; batch = list.shift()) {
+  for (const batch of lists[Number(member[0])] ?? []) {
     yield* JSON.parse(
       `[${Buffer.from(batch.buffer, batch.byteOffset, batch.length).toString()}]`,
     ) as unknown[];

@@ -5,6 +5,7 @@ import { createNewPasswordCheck } from '../account/new-password.ts';
 import { createPasswordResetRoutes } from '../account/password-reset.ts';
 import { createPrivacyRoutes } from '../account/privacy.ts';
 import { createProfileRoutes } from '../account/profile.ts';
+import { createSignInRoutes } from '../account/sign-in.ts';
 import { createSupportRoutes } from '../account/support.ts';
 import { createTeamRoutes } from '../account/team.ts';
 import { createTelemetryRoute } from '../account/telemetry.ts';
@@ -22,6 +23,7 @@ import type { Log } from '../base/log.ts';
 import type { AccountMirror, FreshState, WorkspaceCopy, WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import type { CloudAccountClient } from '../cloud/account-client.ts';
+import type { Cloud, CloudWorkspace } from '../cloud/cloud.ts';
 import { createCreatorConnectionRoutes } from '../crm/creators-connection.ts';
 import { createCreatorRoutes } from '../crm/creators-routes.ts';
 import { createDraftRoutes } from '../crm/extension-socket-drafts.ts';
@@ -58,6 +60,8 @@ export interface Core {
   accountMirror: AccountMirror;
   workspaceCopy: WorkspaceCopy;
   cloudAccount: CloudAccountClient;
+  cloudWorkspace: CloudWorkspace;
+  cloudRoutes: Cloud['routes'];
   dashboard: Dashboard;
   extensionTabs: ExtensionTabs;
   defaultAgency: { id: number };
@@ -71,6 +75,8 @@ export function createHandlers(core: Core) {
   const checkNewPassword = createNewPasswordCheck(core.compromisedPassword);
   return {
     health: healthRoute({ db: core.db, cloudDatabaseConfigured: Boolean(core.settings.cloudDatabaseUrl) }),
+    cloud: core.cloudRoutes,
+    signIn: createSignInRoutes(core),
     revenue: createRevenueRoutes(core),
     dashboard: createDashboardRoutes(core),
     revenueGoals: createRevenueGoalRoutes(core),

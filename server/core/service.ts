@@ -1,9 +1,9 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import express from 'express';
+import { reconcileStoredOndiDeliveries } from '../agent/reconcile-deliveries.ts';
 import { createDashboard } from '../analytics/dashboard.ts';
 import { createAudit } from '../auth/audit.ts';
-import type { SessionValidator } from '../auth/context.ts';
 import { createActiveAgencyId, createGuards, loadAuth } from '../auth/guards.ts';
 import { createCompromisedPassword } from '../auth/passwords.ts';
 import { createRateLimits } from '../auth/rate-limit.ts';
@@ -11,9 +11,10 @@ import { createAccessScope } from '../auth/scope.ts';
 import { createSessions } from '../auth/sessions.ts';
 import type { Clock } from '../base/clock.ts';
 import type { Log } from '../base/log.ts';
-import type { AccountMirror, WorkspaceCopy, WorkspaceSync } from '../base/ports.ts';
+import { refuseReservedNames } from '../base/outside-http.ts';
 import type { Settings } from '../base/settings.ts';
 import { createCloudAccountClient } from '../cloud/account-client.ts';
+import { createCloud } from '../cloud/cloud.ts';
 import { creatorsWithStats } from '../crm/creators.ts';
 import { createEventIntake } from '../crm/events.ts';
 import { createExtensionSocket, extensionSocketPath } from '../crm/extension-socket.ts';
@@ -49,7 +50,8 @@ export type Service = Awaited<ReturnType<typeof createService>>;
 
 /** Builds the whole service, bottom up: store, sign-in, records, cloud, accounts, then the pipeline on top. */
 export async function createService(deps: ServiceDeps) {
-  const { settings, clock, log, http } = deps;
+  const { settings, clock, log } = deps;
+  const http = refuseReservedNames(deps.http);
   const db = openDatabase(settings.databasePath);
   const { defaultAgency } = prepareDatabase(db, {
     clock,
@@ -71,14 +73,17 @@ export async function createService(deps: ServiceDeps) {
 
   // Cloud
   const cloudAccount = createCloudAccountClient({ http, clock, log, baseUrl: settings.cloudAuthApiUrl });
-  const validate: SessionValidator = async (_token, auth) => ({ auth, validated: false });
-  const workspaceSync: WorkspaceSync = { queueDesktopStateSync() {}, queueAgencyCloudSync() {} };
-  const accountMirror: AccountMirror = { async mirrorAccountToCloud() {}, queueUserCloudSync() {} };
-  const workspaceCopy: WorkspaceCopy = {
-    desktopState: async () => new Blob(['{}']),
-    holdSaves: () => () => {},
-    unbind() {},
-  };
+  const cloud = createCloud({
+    db,
+    clock,
+    log,
+    settings,
+    sessions,
+    activeAgencyId,
+    cloudAccount,
+    reconcileStoredOndiDeliveries: (agencyId) => reconcileStoredOndiDeliveries({ db, clock }, agencyId),
+  });
+  const { validate, workspaceSync } = cloud;
 
   // Fresh state for the open windows
   const dashboard = createDashboard({
@@ -124,8 +129,10 @@ export async function createService(deps: ServiceDeps) {
     audit,
     freshState,
     workspaceSync,
-    accountMirror,
-    workspaceCopy,
+    accountMirror: cloud.accountMirror,
+    workspaceCopy: cloud.workspaceCopy,
+    cloudWorkspace: cloud.cloudWorkspace,
+    cloudRoutes: cloud.routes,
     cloudAccount,
     defaultAgency,
     compromisedPassword,
@@ -141,6 +148,7 @@ export async function createService(deps: ServiceDeps) {
     jsonBodyReader(),
     securityHeadersMiddleware(settings),
     loadAuth(sessions, validate),
+    ...cloud.middleware,
     queueSaveAfterMutation(workspaceSync),
   );
   installRoutes(app, createHandlers(core), { ...guards, ...createRateLimits(clock) });
@@ -167,6 +175,7 @@ export async function createService(deps: ServiceDeps) {
       httpServer.closeAllConnections();
       extensionSocket.close();
       await freshState.close(); // closes the HTTP server with it
+      await cloud.stop();
       await closeFrontEnd();
       db.close();
     },

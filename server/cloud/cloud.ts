@@ -1,0 +1,112 @@
+import type { RequestHandler } from 'express';
+import type { SessionValidator } from '../auth/context.ts';
+import type { ActiveAgencyId } from '../auth/guards.ts';
+import type { Sessions } from '../auth/sessions.ts';
+import type { Clock } from '../base/clock.ts';
+import { errorMessage } from '../base/errors.ts';
+import type { Log } from '../base/log.ts';
+import type { AccountMirror, WorkspaceCopy, WorkspaceSync } from '../base/ports.ts';
+import type { Settings } from '../base/settings.ts';
+import type { Store } from '../store/database.ts';
+import type { CloudAccountClient } from './account-client.ts';
+import { createMirror } from './mirror.ts';
+import { type LocalIdentity, createProvisioning } from './provisioning.ts';
+import { cloudSnapshotReadGate, holdPullsDuringChanges } from './read-gate.ts';
+import { createCloudRoutes } from './routes.ts';
+import { createSessionChecks } from './session-checks.ts';
+import { createWorkspacePulls } from './workspace-pulls.ts';
+import { createWorkspaceSaves } from './workspace-saves.ts';
+import { createWorkspaceTies } from './workspace-ties.ts';
+
+/** What signing in and out does with the cloud's side of a workspace. */
+export interface CloudWorkspace {
+  /** Writes a confirmed identity into the local tables and gives it a session. */
+  signIn(
+    confirmed: Parameters<ReturnType<typeof createProvisioning>['provisionCloudIdentity']>[0],
+    password?: string,
+  ): LocalIdentity & { session: { token: string; expiresAt: string } };
+  rememberCloudSessionValidation(token: string): void;
+  load(agencyId: number, token: string): Promise<void>;
+  save(agencyId: number): Promise<unknown>;
+  unbind(agencyId: number): void;
+}
+
+export type Cloud = ReturnType<typeof createCloud>;
+
+const lastSavesMs = 4000;
+
+/** Everything that keeps a workspace in step with its copies outside this process. */
+export function createCloud(deps: {
+  db: Store;
+  clock: Clock;
+  log: Log;
+  settings: Settings;
+  sessions: Sessions;
+  activeAgencyId: ActiveAgencyId;
+  cloudAccount: CloudAccountClient;
+  reconcileStoredOndiDeliveries: (agencyId: number) => void;
+}) {
+  const { db, clock, log, settings } = deps;
+  const ties = createWorkspaceTies(clock);
+  const saves = createWorkspaceSaves({ ...deps, ties });
+  const pulls = createWorkspacePulls({ ...deps, ties, saves });
+  const provisioning = createProvisioning(deps);
+  const sessionChecks = createSessionChecks({ ...deps, ties, pulls, provisioning });
+  const mirror = createMirror(deps);
+
+  const workspaceSync: WorkspaceSync = {
+    queueDesktopStateSync: saves.queueDesktopStateSync,
+    queueAgencyCloudSync: settings.cloudOnlyDesktop ? saves.queueDesktopStateSync : mirror.queue,
+  };
+  const accountMirror: AccountMirror = {
+    mirrorAccountToCloud: mirror.mirrorAccountToCloud,
+    queueUserCloudSync(userId) {
+      if (!settings.cloudDatabaseUrl) return;
+      const agencies = db.all<{ id: number }>(
+        'SELECT agency_id AS id FROM agency_memberships WHERE user_id = ?',
+        [userId],
+      );
+      for (const { id } of agencies) workspaceSync.queueAgencyCloudSync(id);
+    },
+  };
+  const workspaceCopy: WorkspaceCopy = {
+    desktopState: saves.desktopState,
+    holdSaves: saves.holdSaves,
+    unbind: ties.unbind,
+  };
+  const cloudWorkspace: CloudWorkspace = {
+    signIn(confirmed, password) {
+      const identity = provisioning.provisionCloudIdentity(confirmed, password);
+      const session = provisioning.createCloudBackedSession(identity.user.id, identity.agency.id, confirmed);
+      return { ...identity, session };
+    },
+    rememberCloudSessionValidation: sessionChecks.rememberCloudSessionValidation,
+    load: pulls.loadDesktopStateFromCloud,
+    save: saves.saveNow,
+    unbind: ties.unbind,
+  };
+  const validate: SessionValidator = sessionChecks.validateCloudBackedSession;
+  const middleware: RequestHandler[] = [
+    cloudSnapshotReadGate({ ...deps, ties, pulls }),
+    holdPullsDuringChanges({ ties }),
+  ];
+
+  return {
+    validate,
+    middleware,
+    workspaceSync,
+    accountMirror,
+    workspaceCopy,
+    cloudWorkspace,
+    routes: createCloudRoutes({ ...deps, ties, saves, mirror, workspaceSync }),
+    /** Saves what is unsaved, for a few seconds at most, and lets go of every connection. */
+    async stop(): Promise<void> {
+      const saved = saves
+        .saveAll()
+        .catch((error: unknown) => log.warn(`Last cloud workspace save failed: ${errorMessage(error)}`));
+      await Promise.race([saved, new Promise<void>((resolve) => void clock.after(lastSavesMs, resolve))]);
+      for (const { agencyId } of ties.all()) ties.unbind(agencyId);
+      await mirror.close();
+    },
+  };
+}

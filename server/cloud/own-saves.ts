@@ -1,0 +1,36 @@
+import { createHash } from 'node:crypto';
+import { inSlices } from '../base/slices.ts';
+import { isRecord } from '../base/values.ts';
+import type { ReceivedEnvelope, ReceivedState } from './desktop-state-reader.ts';
+import type { Tie } from './workspace-ties.ts';
+import { desktopStateTables } from './workspace-tables.ts';
+
+// When the answer to a save gets lost, the cloud may hold a newer revision that is our own. Taken for another device's
+// it would replace the changes made here since.
+
+/** Whether the newer state in the cloud is one that we sent. If so, the local workspace now stands on it. */
+export async function isOwnSave(tie: Tie, { body, state }: ReceivedEnvelope): Promise<boolean> {
+  const revision = Number(body.revision) || 0;
+  if (revision !== tie.revision + 1 || !state || !tie.unanswered.size) return false;
+  if (!tie.unanswered.has(await stateFingerprint(state))) return false;
+  tie.revision = revision;
+  tie.unanswered.clear();
+  return true;
+}
+
+/** The same for equal states, however their JSON is written. */
+export async function stateFingerprint(state: ReceivedState): Promise<string> {
+  const hash = createHash('sha256');
+  await inSlices(hashRows());
+  return hash.digest('hex');
+
+  function* hashRows() {
+    for (const [key] of desktopStateTables) {
+      hash.update(key);
+      for (const row of state.rows(key)) {
+        const members = isRecord(row) ? Object.entries(row).sort(([a], [b]) => (a < b ? -1 : 1)) : [];
+        yield hash.update(JSON.stringify(members));
+      }
+    }
+  }
+}

@@ -1,0 +1,79 @@
+import type { RequestHandler } from 'express';
+import { readSessionToken } from '../auth/tokens.ts';
+import type { Clock } from '../base/clock.ts';
+import { errorMessage } from '../base/errors.ts';
+import type { Log } from '../base/log.ts';
+import type { Settings } from '../base/settings.ts';
+import type { WorkspacePulls } from './workspace-pulls.ts';
+import type { WorkspaceTies } from './workspace-ties.ts';
+
+const sessionPath = '/api/auth/me';
+
+interface GateDeps {
+  clock: Clock;
+  log: Log;
+  ties: WorkspaceTies;
+  pulls: WorkspacePulls;
+  settings: Pick<Settings, 'cloudOnlyDesktop' | 'stateRefreshIntervalMs' | 'stateVerifiedGraceMs'>;
+}
+
+/**
+ * In cloud-only mode, reads are answered from a workspace that the cloud has confirmed within the last minutes. They
+ * wait for a download only when it is older than that, and get 503 when there is none to be had.
+ */
+export function cloudSnapshotReadGate(deps: GateDeps): RequestHandler {
+  const { clock, log, ties, pulls, settings } = deps;
+  const warn = (what: string) => (error: unknown) => log.warn(`${what}: ${errorMessage(error)}`);
+
+  return async (request, response, next) => {
+    const { auth } = request;
+    if (
+      !settings.cloudOnlyDesktop ||
+      request.method !== 'GET' ||
+      !auth ||
+      !request.path.startsWith('/api/')
+    ) {
+      next();
+      return;
+    }
+    const agencyId = auth.agency.id;
+    if (!ties.get(agencyId) && request.path === sessionPath && request.cloudAuthValidation.validated) {
+      await pulls
+        .loadDesktopStateFromCloud(agencyId, readSessionToken(request))
+        .catch(warn('Cloud workspace revision verification failed'));
+    }
+    const verifiedAt = ties.get(agencyId)?.verifiedAt ?? -Infinity;
+    const age = clock.millis() - verifiedAt;
+    if (age < settings.stateVerifiedGraceMs) {
+      if (age >= settings.stateRefreshIntervalMs) {
+        pulls.refreshDesktopStateFromCloud(agencyId).catch(warn('Cloud workspace background refresh failed'));
+      }
+      next();
+      return;
+    }
+    try {
+      await pulls.refreshDesktopStateFromCloud(agencyId, { force: true });
+    } catch (error) {
+      warn('Cloud workspace refresh failed')(error);
+      response.status(503).json({
+        authenticated: false,
+        code: 'cloud_workspace_unavailable',
+        error: 'Your cloud workspace is temporarily unavailable. No unverified local data was used.',
+      });
+      return;
+    }
+    next();
+  };
+}
+
+/** Keeps pulls from overwriting what a request has written before its answer queues the save. */
+export const holdPullsDuringChanges =
+  ({ ties }: { ties: WorkspaceTies }): RequestHandler =>
+  (request, response, next) => {
+    const tie = request.method === 'GET' || !request.auth ? undefined : ties.get(request.auth.agency.id);
+    if (tie) {
+      tie.changing += 1;
+      response.once('close', () => (tie.changing -= 1));
+    }
+    next();
+  };

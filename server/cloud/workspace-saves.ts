@@ -1,0 +1,173 @@
+import type { Clock } from '../base/clock.ts';
+import { CodedError, errorMessage } from '../base/errors.ts';
+import type { Log } from '../base/log.ts';
+import { toText } from '../base/values.ts';
+import type { Store } from '../store/database.ts';
+import { type CloudAccountClient, CloudAccountError } from './account-client.ts';
+import { desktopStateRows } from './desktop-state-export.ts';
+import { readEnvelope } from './desktop-state-reader.ts';
+import { requestDesktopState } from './desktop-state-request.ts';
+import { isOwnSave, stateFingerprint } from './own-saves.ts';
+import { type SaveOutcome, type Tie, type WorkspaceTies, isUnsaved, stopTimers } from './workspace-ties.ts';
+
+const immediateMs = 250;
+const debounceMs = 1500;
+const firstRetryMs = 5000;
+const lastRetryMs = 5 * 60_000;
+
+export type WorkspaceSaves = ReturnType<typeof createWorkspaceSaves>;
+
+/**
+ * Sends bound workspaces to the cloud after their changes: the whole workspace each time, with the revision that it
+ * stands on, so that the cloud can refuse one that another device has overtaken.
+ */
+export function createWorkspaceSaves(deps: {
+  db: Store;
+  clock: Clock;
+  log: Log;
+  cloudAccount: CloudAccountClient;
+  ties: WorkspaceTies;
+  reconcileStoredOndiDeliveries: (agencyId: number) => void;
+}) {
+  const { db, clock, log, cloudAccount, ties } = deps;
+
+  function desktopState(agencyId: number): Promise<Blob> {
+    deps.reconcileStoredOndiDeliveries(agencyId);
+    return desktopStateRows(db, agencyId);
+  }
+
+  async function performDesktopStateSync(tie: Tie): Promise<SaveOutcome> {
+    const { revision, token } = tie;
+    const state = await desktopState(tie.agencyId);
+    if (ties.get(tie.agencyId) !== tie) return { ok: false, skipped: true };
+    try {
+      const body = new Blob([`{"revision":${revision},"state":`, state, '}']);
+      const answer = await cloudAccount.request('PUT', '/desktop-state', { token, body, timeoutMs: 30_000 });
+      if (answer.status === 409) {
+        if (tie.unanswered.size && (await isOwnSave(tie, await requestDesktopState(cloudAccount, token)))) {
+          return await performDesktopStateSync(tie);
+        }
+        throw new CodedError(
+          'Cloud workspace changed on another device. Reload before saving again.',
+          'CLOUD_STATE_CONFLICT',
+        );
+      }
+      if (!answer.ok) {
+        const error = toText(answer.body.error) || `Cloud workspace save failed (${answer.status})`;
+        throw new CloudAccountError(error, answer.status);
+      }
+      tie.revision = Number(answer.body.revision) || revision + 1;
+      tie.verifiedAt = clock.millis();
+      tie.unanswered.clear();
+      return answer.body;
+    } catch (error) {
+      if (isOutage(error)) {
+        const sent = await readEnvelope(new Blob(['{"state":', state, '}']).stream());
+        tie.unanswered.add(await stateFingerprint(sent.state!));
+      }
+      throw error;
+    }
+  }
+
+  function save(tie: Tie): Promise<SaveOutcome> {
+    tie.dirty = false;
+    tie.retry?.cancel();
+    tie.retry = undefined;
+    const saving = performDesktopStateSync(tie)
+      .then(
+        (outcome) => {
+          tie.failures = 0;
+          tie.signedOut = false;
+          return outcome;
+        },
+        (error: unknown) => {
+          tie.signedOut = error instanceof CloudAccountError && error.status === 401;
+          if (isOutage(error) && ties.get(tie.agencyId) === tie) retryLater(tie);
+          throw error;
+        },
+      )
+      .finally(() => (tie.saving = undefined));
+    return (tie.saving = saving);
+  }
+
+  function retryLater(tie: Tie): void {
+    const delay = Math.min(lastRetryMs, firstRetryMs * 2 ** tie.failures);
+    tie.failures += 1;
+    tie.retry = clock.after(delay, () => {
+      tie.retry = undefined;
+      saveInBackground(tie.agencyId);
+    });
+  }
+
+  const saveInBackground = (agencyId: number): void =>
+    void syncDesktopStateToCloud(agencyId).catch((error: unknown) =>
+      log.warn(`Cloud workspace save failed: ${errorMessage(error)}`),
+    );
+
+  /** Saves now, or joins the save under way and, when there are changes since, the one after it. */
+  async function syncDesktopStateToCloud(agencyId: number): Promise<SaveOutcome> {
+    const tie = ties.get(agencyId);
+    if (!tie) return { ok: false, skipped: true };
+    if (tie.holds > 0) {
+      tie.dirty = true;
+      return { ok: false, skipped: true };
+    }
+    if (!tie.saving) return save(tie);
+    tie.dirty = true;
+    await tie.saving;
+    return tie.dirty
+      ? syncDesktopStateToCloud(agencyId)
+      : { ok: true, coalesced: true, revision: tie.revision };
+  }
+
+  function queueDesktopStateSync(agencyId: number, { immediate = false } = {}): void {
+    const tie = ties.get(agencyId);
+    if (!tie) return;
+    tie.dirty = true;
+    tie.queued?.cancel();
+    tie.queued = clock.after(immediate ? immediateMs : debounceMs, () => {
+      tie.queued = undefined;
+      saveInBackground(agencyId);
+    });
+  }
+
+  /** The same as `syncDesktopStateToCloud`, in the place of the save that is queued. */
+  function saveNow(agencyId: number): Promise<SaveOutcome> {
+    const tie = ties.get(agencyId);
+    tie?.queued?.cancel();
+    if (tie) tie.queued = undefined;
+    return syncDesktopStateToCloud(agencyId);
+  }
+
+  /**
+   * Saves every workspace that has unsaved changes. Fails when the cloud is away; what it refuses for good is lost and
+   * doesn't hold anybody up.
+   */
+  async function saveAll(): Promise<void> {
+    for (const tie of ties.all().filter(isUnsaved)) {
+      stopTimers(tie);
+      try {
+        await syncDesktopStateToCloud(tie.agencyId);
+      } catch (error) {
+        if (isOutage(error)) throw error;
+        log.warn(`Cloud workspace save refused: ${errorMessage(error)}`);
+      }
+    }
+  }
+
+  function holdSaves(agencyId: number): () => void {
+    const tie = ties.get(agencyId);
+    if (!tie) return () => {};
+    tie.holds += 1;
+    return () => {
+      tie.holds -= 1;
+      if (tie.dirty) queueDesktopStateSync(agencyId, { immediate: true });
+    };
+  }
+
+  return { desktopState, queueDesktopStateSync, saveNow, saveAll, holdSaves };
+}
+
+/** The cloud gave no answer, or none that decides anything. Everything else is a refusal. */
+const isOutage = (error: unknown): boolean =>
+  !(error instanceof CodedError) && !(error instanceof CloudAccountError && error.status < 500);
