@@ -1,0 +1,79 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { fakeClock } from '../testing/fake-clock.ts';
+import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
+import { type CloudAccountClient, createCloudAccountClient } from './account-client.ts';
+
+const clock = fakeClock();
+const identity = { authenticated: true, user: { email: 'ada@example.com' }, agency: { id: 17 } };
+let cloud: CloudStandIn;
+let client: CloudAccountClient;
+
+beforeEach(async () => {
+  cloud = await startCloudStandIn();
+  const log = { info() {}, warn() {}, error() {} };
+  client = createCloudAccountClient({ http: fetch, baseUrl: cloud.env.DOVRA_AUTH_API_URL, clock, log });
+});
+afterEach(() => cloud.stop());
+
+const cookie = { 'set-cookie': 'crm_session=a%20b; Path=/; HttpOnly' };
+const incomplete = { ok: false, unavailable: true, error: 'Cloud login returned an incomplete session' };
+
+test.each([
+  {
+    name: 'a two-factor request',
+    script: { status: 401, body: { code: 'mfa_required', error: 'Enter your code' } },
+    result: { ok: false, unavailable: false, status: 401, code: 'mfa_required', error: 'Enter your code' },
+  },
+  {
+    name: 'an empty 503',
+    script: { status: 503, body: '' },
+    result: { unavailable: true, status: 503, error: 'Dovra Cloud is temporarily unavailable' },
+  },
+  {
+    name: 'an empty 403',
+    script: { status: 403, body: '' },
+    result: { unavailable: false, status: 403, error: 'Wrong email or password' },
+  },
+  { name: 'no cookie', script: { body: identity }, result: incomplete },
+  {
+    name: 'an identity without an address',
+    script: { headers: cookie, body: { ...identity, user: { displayName: 'Ada' } } },
+    result: incomplete,
+  },
+  {
+    name: 'an agency without slug and id',
+    script: { headers: cookie, body: { ...identity, agency: { name: 'A' } } },
+    result: incomplete,
+  },
+  {
+    name: 'a complete identity',
+    script: { headers: cookie, body: identity },
+    result: { ok: true, token: 'a b' },
+  },
+])('a sign-in answered with $name', async ({ script, result }) => {
+  cloud.next('POST /login', script);
+  expect(await client.authenticateWithCloud('ada@example.com', 'secret')).toMatchObject(result);
+});
+
+test('a session goes to the cloud encoded and comes back as it was', async () => {
+  cloud.next('GET /me', { body: identity });
+  expect(await client.restoreCloudSession('a b')).toMatchObject({ ok: true, token: 'a b' });
+  expect(cloud.calls[0]!.headers.cookie).toBe('crm_session=a%20b');
+});
+
+test('a cloud that doesn’t answer in time counts as away', async () => {
+  cloud.next('GET /me', { until: new Promise(() => {}) });
+  const result = client.restoreCloudSession('a');
+  while (!cloud.calls.length) await new Promise((resolve) => setTimeout(resolve, 5));
+  clock.advance(8000);
+  expect(await result).toMatchObject({ ok: false, unavailable: true, status: 503 });
+});
+
+test('nothing is asked without a password or a token', async () => {
+  expect(await client.authenticateWithCloud('ada@example.com', '')).toEqual({
+    ok: false,
+    unavailable: false,
+  });
+  expect(await client.restoreCloudSession('')).toMatchObject({ ok: false, status: 401 });
+  expect(cloud.calls).toEqual([]);
+});

@@ -1,0 +1,170 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type CloudService, startCloudService } from '../testing/cloud-service.ts';
+
+const minute = 60_000;
+const save = 'PUT /desktop-state';
+const pull = 'GET /desktop-state';
+let service: CloudService;
+
+beforeEach(async () => {
+  service = await startCloudService();
+  service.cloud.account({ email: 'ada@example.com', agency: 'Northern Lights' });
+  service.cloud.account({ email: 'bo@example.com', agency: 'Southern Cross' });
+});
+afterEach(() => service.stop());
+
+const calls = (route: string) => service.cloud.callsTo(route);
+const until = (check: () => unknown) => vi.waitFor(check, { timeout: 5000, interval: 5 });
+const saved = (count: number) => until(() => expect(calls(save)).toHaveLength(count));
+const titles = (slug: string): string[] =>
+  (service.cloud.workspace(slug).state?.scripts ?? []).map(({ title }: { title: string }) => title);
+const script = (title: string) => ({ title, body: 'Hello there', category: 'All' });
+
+/** Lets the queued save run and waits until the cloud has taken it. */
+async function settle(slug: string, title: string) {
+  service.clock.advance(2000);
+  await until(() => expect(titles(slug)).toContain(title));
+}
+
+test('three quick changes make one upload, with the pulled revision', async () => {
+  service.cloud.workspace('northern-lights').revision = 41;
+  const ada = await service.signIn('ada@example.com');
+  for (const title of ['One', 'Two', 'Three']) {
+    expect((await ada.post('/api/scripts', script(title))).status).toBe(200);
+    service.clock.advance(100);
+  }
+  service.clock.advance(250);
+  await saved(1);
+  expect(calls(save)[0]!.body).toMatchObject({ revision: 41, state: { version: 1 } });
+  expect(titles('northern-lights').sort()).toEqual(['One', 'Three', 'Two']);
+  service.clock.advance(10_000);
+
+  await ada.post('/api/scripts', script('Four'));
+  service.clock.advance(250);
+  await saved(2);
+  expect(calls(save)[1]!.body.revision).toBe(42);
+});
+
+test('two agencies used in turn never touch each other’s copy', async () => {
+  const ada = await service.signIn('ada@example.com');
+  await ada.post('/api/scripts', script('Of the north'));
+  // The change is still unsaved when the other workspace takes the tables over.
+  const bo = await service.signIn('bo@example.com');
+  await bo.post('/api/scripts', script('Of the south'));
+  service.clock.advance(2000);
+  expect((await ada.get('/api/scripts')).body.map((row: any) => row.title)).toEqual(['Of the north']);
+  await ada.post('/api/scripts', script('More of the north'));
+  expect((await bo.get('/api/scripts')).body.map((row: any) => row.title)).toEqual(['Of the south']);
+  await settle('southern-cross', 'Of the south');
+  expect(titles('northern-lights').sort()).toEqual(['More of the north', 'Of the north']);
+  expect(titles('southern-cross')).toEqual(['Of the south']);
+});
+
+test('a cloud that is gone for longer than the grace stops reads, and nothing is lost when it comes back', async () => {
+  const ada = await service.signIn('ada@example.com');
+  service.cloud.goAway();
+  await ada.post('/api/scripts', script('Written offline'));
+  service.clock.advance(2000);
+  await until(() => expect(service.warnings.join()).toContain('Cloud workspace save failed'));
+  expect((await ada.get('/api/scripts')).status).toBe(200);
+
+  service.clock.advance(6 * minute);
+  const refused = await ada.get('/api/scripts');
+  expect(refused).toMatchObject({
+    status: 503,
+    body: { authenticated: false, code: 'cloud_workspace_unavailable' },
+  });
+
+  service.cloud.comeBack();
+  expect((await ada.get('/api/scripts')).body).toMatchObject([{ title: 'Written offline' }]);
+  service.clock.advance(5 * minute);
+  await until(() => expect(titles('northern-lights')).toEqual(['Written offline']));
+});
+
+test('a save whose answer got lost is recognised, and the changes since then go up as well', async () => {
+  const ada = await service.signIn('ada@example.com');
+  await ada.post('/api/scripts', script('First'));
+  service.cloud.next(save, { drop: 'after' });
+  service.clock.advance(250);
+  await until(() => expect(service.warnings.join()).toContain('Cloud workspace save failed'));
+  await ada.post('/api/scripts', script('Second'));
+  await settle('northern-lights', 'Second');
+  expect(titles('northern-lights').sort()).toEqual(['First', 'Second']);
+  expect(service.cloud.workspace('northern-lights').revision).toBe(2);
+});
+
+test('another device’s workspace replaces this one, but not while changes wait to be saved', async () => {
+  const ada = await service.signIn('ada@example.com');
+  await ada.post('/api/scripts', script('Mine'));
+  await settle('northern-lights', 'Mine');
+  const copy = service.cloud.workspace('northern-lights');
+  const theirs = { revision: copy.revision + 1, state: structuredClone(copy.state) };
+  theirs.state.scripts[0].title = 'Theirs';
+  Object.assign(copy, theirs);
+
+  service.clock.advance(45_000);
+  let answerNow = () => {};
+  service.cloud.next(pull, { until: new Promise<void>((resolve) => (answerNow = resolve)) });
+  const pullsBefore = calls(pull).length;
+  // Both reads are answered at once and share one pull.
+  for (const _ of [1, 2]) expect((await ada.get('/api/scripts')).body).toMatchObject([{ title: 'Mine' }]);
+  await until(() => expect(calls(pull)).toHaveLength(pullsBefore + 1));
+  await ada.post('/api/scripts', script('Written meanwhile'));
+  answerNow();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect((await ada.get('/api/scripts')).body).toHaveLength(2);
+
+  // The save is refused as stale; then the newer workspace wins.
+  service.clock.advance(250);
+  await until(() => expect(service.warnings.join()).toContain('changed on another device'));
+  service.clock.advance(45_000);
+  await ada.get('/api/scripts');
+  await until(async () => expect((await ada.get('/api/scripts')).body).toMatchObject([{ title: 'Theirs' }]));
+});
+
+test('a page from the network in between never passes for an empty workspace', async () => {
+  const ada = await service.signIn('ada@example.com');
+  await ada.post('/api/scripts', script('Kept'));
+  await settle('northern-lights', 'Kept');
+  service.cloud.next(pull, { body: '<html>Sign in to the hotel network</html>' });
+  service.clock.advance(6 * minute);
+  expect((await ada.get('/api/scripts')).status).toBe(503);
+  expect((await ada.get('/api/scripts')).body).toMatchObject([{ title: 'Kept' }]);
+});
+
+test('the service saves what is unsaved before it ends', async () => {
+  const ada = await service.signIn('ada@example.com');
+  await ada.post('/api/scripts', script('At the last moment'));
+  await service.service.stop();
+  expect(titles('northern-lights')).toEqual(['At the last moment']);
+  service.stop = service.cloud.stop;
+});
+
+test('the shell can have the workspace saved now', async () => {
+  const ada = await service.signIn('ada@example.com');
+  const sync = (agencyId: unknown) => service.shell.post('/api/cloud/sync', { agencyId, immediate: true });
+  expect(await sync(String(ada.agencyId))).toMatchObject({
+    status: 200,
+    body: { ok: true, cloudOnly: true, revision: 1 },
+  });
+  service.cloud.next(save, { status: 409 });
+  expect(await sync(ada.agencyId)).toMatchObject({
+    status: 409,
+    body: { error: 'Cloud workspace changed on another device. Reload before saving again.' },
+  });
+  service.cloud.next(save, { status: 502, body: '' });
+  expect(await sync(ada.agencyId)).toMatchObject({
+    status: 503,
+    body: { error: 'Cloud workspace save failed (502)' },
+  });
+  expect(await sync('nobody')).toMatchObject({ status: 400, body: { code: 'INVALID_AGENCY_CONTEXT' } });
+  expect(await sync(999)).toMatchObject({ status: 403, body: { code: 'AGENCY_NOT_FOUND' } });
+
+  expect((await ada.get('/api/cloud-health')).body).toMatchObject({
+    status: 'connected',
+    code: 'cloud_state_verified',
+    mode: 'cloud-only',
+  });
+  await ada.post('/api/auth/logout');
+  expect((await sync(ada.agencyId)).body).toEqual({ ok: false, cloudOnly: true, skipped: true });
+});
