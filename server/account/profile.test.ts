@@ -90,3 +90,14 @@ it('speaks Swedish when asked to, else English', async () => {
   expect((await owner.patch('/api/auth/language', { preferredLanguage: 'sv' })).status).toBe(500);
   expect(service.db.value('SELECT preferred_language FROM users WHERE id = ?', [owner.userId])).toBe('en');
 });
+
+it('asks no cloud where none is set', async () => {
+  const alone = await startTestService();
+  try {
+    const user = alone.owner();
+    expect((await update(user)).body.user.displayName).toBe('Ada');
+    expect((await user.patch('/api/auth/language', { preferredLanguage: 'sv' })).status).toBe(200);
+  } finally {
+    await alone.stop();
+  }
+});

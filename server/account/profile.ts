@@ -14,12 +14,15 @@ import type { Writer } from '../store/database.ts';
 import type { AgencyRow, UserRow } from '../store/rows.ts';
 import { readBody, readEmail, readLanguage } from './account-input.ts';
 
-/** What users change about themselves. The cloud account has the first word, unless a mirror database keeps it. */
+/**
+ * What users change about themselves. The cloud account has the first word, unless a mirror database keeps the accounts
+ * or no cloud is set.
+ */
 export function createProfileRoutes(deps: {
   db: Writer;
   clock: Clock;
   audit: Audit;
-  cloudAccount: Pick<CloudAccountClient, 'patchCloudAccount'>;
+  cloudAccount: Pick<CloudAccountClient, 'isConfigured' | 'patchCloudAccount'>;
   accountMirror: AccountMirror;
   settings: Pick<Settings, 'cloudDatabaseUrl'>;
 }) {
@@ -85,7 +88,7 @@ export function createProfileRoutes(deps: {
   };
 
   async function patchSharedAccount(request: Request, path: 'profile' | 'language', body: object) {
-    if (deps.settings.cloudDatabaseUrl) return;
+    if (deps.settings.cloudDatabaseUrl || !deps.cloudAccount.isConfigured) return;
     try {
       await deps.cloudAccount.patchCloudAccount(readSessionToken(request), path, body);
     } catch (error) {

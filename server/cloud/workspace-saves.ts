@@ -40,6 +40,10 @@ export function createWorkspaceSaves(deps: {
     const { revision, token } = tie;
     const state = await desktopState(tie.agencyId);
     if (ties.get(tie.agencyId) !== tie) return { ok: false, skipped: true };
+    if (tie.holds > 0) {
+      tie.dirty = true;
+      return { ok: false, skipped: true };
+    }
     try {
       const body = new Blob([`{"revision":${revision},"state":`, state, '}']);
       const answer = await cloudAccount.request('PUT', '/desktop-state', { token, body, timeoutMs: 30_000 });
