@@ -43,6 +43,8 @@ const frames = new Map<string, ControlledFrame>();
 const popups = new Map<string, { window: Window; frame: ControlledFrame }>();
 const newWindows = new Map<string, { event: NewWindowEvent; opener: ControlledFrame }>();
 const notices = new Map<string, Notification>();
+/** Where the app page wants its pages. It may name one that is only about to be created. */
+let layout: Layout = { pages: [], holes: [] };
 const tell = (event: HostEvent) => dovraHostEvent(JSON.stringify(event));
 
 const stage = document.createElement('div');
@@ -62,6 +64,7 @@ globalThis.dovraHost = {
     frame.src = `about:blank#${id}`;
     frames.set(id, frame);
     stage.append(frame);
+    arrange();
   },
 
   removeFrame(id) {
@@ -77,7 +80,10 @@ globalThis.dovraHost = {
     const app = document.querySelector<ControlledFrame>('controlledframe.app');
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = ({ data }: MessageEvent<Layout | 'blurred'>) => {
-      if (data !== 'blurred') return arrange(data);
+      if (data !== 'blurred') {
+        layout = data;
+        return arrange();
+      }
       const focused = [...frames].find(([, frame]) => frame === document.activeElement)?.[0];
       if (focused) port1.postMessage({ focused } satisfies LayoutNews);
     };
@@ -160,8 +166,8 @@ globalThis.dovraHost = {
 
 const find = (id: string) => frames.get(id) ?? popups.get(id)?.frame;
 
-function arrange({ pages, holes }: Layout) {
-  for (const { id, box, visible } of pages) {
+function arrange() {
+  for (const { id, box, visible } of layout.pages) {
     const frame = frames.get(id);
     if (!frame) continue;
     frame.classList.toggle('shown', visible);
@@ -175,7 +181,9 @@ function arrange({ pages, holes }: Layout) {
     });
   }
   // Clipping takes the picture and the clicks away together, so they can't disagree.
-  const cuts = holes.map(({ left, top, right, bottom }) => `M${left} ${top}H${right}V${bottom}H${left}Z`);
+  const cuts = layout.holes.map(
+    ({ left, top, right, bottom }) => `M${left} ${top}H${right}V${bottom}H${left}Z`,
+  );
   const app = document.querySelector<ControlledFrame>('controlledframe.app');
   const path = `path(evenodd, "M0 0H99999V99999H0Z ${cuts.join(' ')}")`;
   if (app) app.style.clipPath = cuts.length ? path : 'none';
