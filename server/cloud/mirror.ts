@@ -111,6 +111,9 @@ export function createMirror(deps: {
     const slug = db.value<string>('SELECT slug FROM agencies WHERE id = ?', [agencyId]);
     if (slug === undefined || slug === 'local-agency') return { ok: false, skipped: true };
     const client = await pool.connect();
+    // A connection that breaks between two statements fails the next one; unheard, its error would end the process.
+    const ignore = () => {};
+    client.on('error', ignore);
     try {
       await client.query('BEGIN');
       const copied = await replaceMirroredAgency(db, client, agencyId);
@@ -121,6 +124,8 @@ export function createMirror(deps: {
       cloudSchemaError = errorMessage(error);
       await undo(client);
       throw error;
+    } finally {
+      client.off('error', ignore);
     }
   }
 

@@ -107,7 +107,8 @@ test('another device’s workspace replaces this one, but not while changes wait
   service.cloud.next(pull, { until: new Promise<void>((resolve) => (answerNow = resolve)) });
   const pullsBefore = calls(pull).length;
   // Both reads are answered at once and share one pull.
-  for (const _ of [1, 2]) expect((await ada.get('/api/scripts')).body).toMatchObject([{ title: 'Mine' }]);
+  const reads = await Promise.all([ada.get('/api/scripts'), ada.get('/api/scripts')]);
+  for (const { body } of reads) expect(body).toMatchObject([{ title: 'Mine' }]);
   await until(() => expect(calls(pull)).toHaveLength(pullsBefore + 1));
   await ada.post('/api/scripts', script('Written meanwhile'));
   answerNow();
@@ -137,7 +138,7 @@ test('the service saves what is unsaved before it ends', async () => {
   await ada.post('/api/scripts', script('At the last moment'));
   await service.service.stop();
   expect(titles('northern-lights')).toEqual(['At the last moment']);
-  service.stop = service.cloud.stop;
+  service.stop = () => service.cloud.stop();
 });
 
 test('the shell can have the workspace saved now', async () => {

@@ -1,0 +1,97 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { sessionCookie } from '../testing/cloud-service.ts';
+import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
+import { freePort } from '../testing/free-port.ts';
+import { type Caller, caller } from '../testing/test-service.ts';
+
+// Inside the project, so that the bundle finds the installed packages.
+const cache = resolve('node_modules/.cache');
+let folder: string;
+let cloud: CloudStandIn;
+const children = new Set<ChildProcess>();
+
+beforeAll(async () => {
+  mkdirSync(cache, { recursive: true });
+  folder = mkdtempSync(join(cache, 'restart-'));
+  await build({
+    entryPoints: [resolve('server/main.ts')],
+    outfile: join(folder, 'main.mjs'),
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    packages: 'external',
+  });
+  cloud = await startCloudStandIn();
+  cloud.account({ email: 'ada@example.com' });
+});
+afterAll(async () => {
+  for (const child of children) child.kill('SIGKILL');
+  await cloud?.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** The service as the desktop shell runs it in a packaged app. */
+async function startProcess(): Promise<{ child: ChildProcess; as: (token?: string) => Caller }> {
+  const port = await freePort();
+  const child = spawn(process.execPath, [join(folder, 'main.mjs')], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+    env: {
+      ...process.env,
+      ...cloud.env,
+      PORT: String(port),
+      NODE_ENV: 'production',
+      CRM_DATABASE_PATH: ':memory:',
+      DOVRA_CLOUD_ONLY: '1',
+      DOVRA_INTERNAL_API_TOKEN: 'internal',
+    },
+  });
+  children.add(child);
+  await once(child.stdout, 'data');
+  const as = (token = '') => caller(`http://127.0.0.1:${port}`, { cookie: `crm_session=${token}` });
+  return { child, as };
+}
+
+const scripts = (): unknown => cloud.workspace('northern-lights').state?.scripts;
+
+test('killed and started again, the service has the session and the workspace back', async () => {
+  const first = await startProcess();
+  const login = await first
+    .as()
+    .post('/api/auth/login', { email: 'ada@example.com', password: 'correct horse battery' });
+  const token = sessionCookie(login.headers);
+  await first.as(token).post('/api/scripts', { title: 'Kept', body: 'Hello' });
+  await vi.waitFor(() => expect(scripts()).toMatchObject([{ title: 'Kept' }]), { timeout: 10_000 });
+  first.child.kill('SIGKILL');
+
+  const second = await startProcess();
+  const ada = second.as(token);
+  expect((await ada.get('/api/auth/me')).body).toMatchObject({
+    authenticated: true,
+    user: { email: 'ada@example.com' },
+  });
+  expect((await ada.get('/api/scripts')).body).toMatchObject([{ title: 'Kept' }]);
+
+  // Told to end, it first saves what was written just now.
+  await ada.post('/api/scripts', { title: 'At the last moment', body: 'Hello' });
+  second.child.kill('SIGTERM');
+  const [code] = await once(second.child, 'exit');
+  expect(code).toBe(0);
+  expect(scripts()).toHaveLength(2);
+});
+
+test('a cloud that doesn’t answer can’t keep the service from ending', async () => {
+  const { child, as } = await startProcess();
+  const login = await as().post('/api/auth/login', {
+    email: 'ada@example.com',
+    password: 'correct horse battery',
+  });
+  await as(sessionCookie(login.headers)).post('/api/scripts', { title: 'Lost', body: 'Hello' });
+  cloud.next('PUT /desktop-state', { until: new Promise(() => {}) });
+  child.kill('SIGTERM');
+  expect(await once(child, 'exit')).toEqual([0, null]);
+});
