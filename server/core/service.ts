@@ -155,8 +155,11 @@ export async function createService(deps: ServiceDeps) {
   app.use('/api', apiNotFound);
   app.use(apiErrorHandler({ db, log, isProduction: settings.isProduction }));
 
-  const closeFrontEnd = await mountFrontEnd(app, httpServer, settings);
-  dispatchUpgrades(httpServer, { [extensionSocketPath]: extensionSocket.upgrade }, [realtimePath, '/__vite']);
+  const frontEnd = await mountFrontEnd(app, httpServer, settings);
+  dispatchUpgrades(httpServer, { [extensionSocketPath]: extensionSocket.upgrade }, [
+    realtimePath,
+    ...frontEnd.upgradePaths,
+  ]);
 
   return {
     db,
@@ -176,7 +179,7 @@ export async function createService(deps: ServiceDeps) {
       extensionSocket.close();
       await freshState.close(); // closes the HTTP server with it
       await cloud.stop();
-      await closeFrontEnd();
+      await frontEnd.close();
       db.close();
     },
   };

@@ -13,6 +13,8 @@ export function dispatchUpgrades(
   foreignPrefixes: string[],
 ): void {
   server.on('upgrade', (request, socket, head) => {
+    // The HTTP server lets go of the socket here. Unheard, a caller's broken connection would end the service.
+    socket.on('error', () => {});
     const path = (request.url ?? '/').split('?', 1)[0]!;
     const handler = Object.hasOwn(handlers, path) ? handlers[path] : undefined;
     if (handler) handler(request, socket, head);
