@@ -53,7 +53,7 @@ export function openDatabase(path: string, options: { readonly?: boolean } = {})
   });
   if (!inMemory && !options.readonly) {
     connection.pragma('journal_mode = WAL');
-    // The driver's default for such files may lose the newest commits when the machine goes down.
+    // The driver's default for such files, NORMAL, may lose the newest commits when the machine goes down.
     connection.pragma('synchronous = FULL');
   }
   connection.pragma('foreign_keys = ON');
@@ -64,8 +64,8 @@ export function openDatabase(path: string, options: { readonly?: boolean } = {})
   connection.function('fold', { deterministic: true }, (text) => String(text ?? '').toLowerCase());
 
   const statements = new Map<string, Database.Statement>();
-  const waitForDisk = connection.prepare('PRAGMA synchronous = FULL');
-  const dontWaitForDisk = connection.prepare('PRAGMA synchronous = NORMAL');
+  // Never prepared ahead: this setting changes when its statement is prepared, not when it runs.
+  const waitForDisk = (wait: boolean) => connection.pragma(`synchronous = ${wait ? 'FULL' : 'NORMAL'}`);
   const prepare = (sql: string) => {
     let statement = statements.get(sql);
     if (!statement) statements.set(sql, (statement = connection.prepare(sql)));
@@ -84,11 +84,11 @@ export function openDatabase(path: string, options: { readonly?: boolean } = {})
       return { changes, id: Number(lastInsertRowid) };
     },
     runUnsynced(sql, params = []) {
-      if (!connection.inTransaction) dontWaitForDisk.run();
+      if (!connection.inTransaction) waitForDisk(false);
       try {
         prepare(sql).run(bindable(params));
       } finally {
-        if (!connection.inTransaction) waitForDisk.run();
+        if (!connection.inTransaction) waitForDisk(true);
       }
     },
     transaction: (work) => connection.transaction(work).immediate(),
