@@ -15,6 +15,9 @@ try {
   const port = await service.listen();
   log.info(`Dovra running at http://localhost:${port}`);
 
+  // Whatever fails unforeseen concerns one request or one piece of background work, never all the windows.
+  process.on('uncaughtException', (error) => log.error('Unexpected failure:', error?.stack ?? error));
+
   let stopping = false;
   const stop = () => {
     if (stopping) return;

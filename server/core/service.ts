@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import express from 'express';
@@ -169,9 +170,7 @@ export async function createService(deps: ServiceDeps) {
       if (settings.isProduction && !settings.internalApiToken) {
         throw new Error('DOVRA_INTERNAL_API_TOKEN is required in production');
       }
-      await new Promise<void>((resolve, reject) => {
-        httpServer.once('error', reject).listen(settings.port, '127.0.0.1', resolve);
-      });
+      await once(httpServer.listen(settings.port, '127.0.0.1'), 'listening');
       return (httpServer.address() as AddressInfo).port;
     },
     async stop(): Promise<void> {

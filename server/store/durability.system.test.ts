@@ -1,31 +1,19 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { build } from 'esbuild';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
+import { bundleProgram } from '../testing/program.ts';
 import { openDatabase, type Store } from './database.ts';
 import { createGlobalLayout, fillGlobalLayout } from './testing/old-layouts.ts';
 
-// Inside the project, so that the bundle finds the installed packages.
-const cache = resolve('node_modules/.cache');
 let folder: string;
 let writer: string;
-
 beforeAll(async () => {
-  mkdirSync(cache, { recursive: true });
-  folder = mkdtempSync(join(cache, 'durability-'));
-  writer = join(folder, 'writer.mjs');
-  await build({
-    entryPoints: [resolve('server/store/testing/crash-writer.ts')],
-    outfile: writer,
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-    packages: 'external',
-  });
+  writer = await bundleProgram('server/store/testing/crash-writer.ts');
+  folder = dirname(writer);
+  return () => rmSync(folder, { recursive: true, force: true });
 });
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 /** Runs the writer and kills it some time after it has printed the line. Returns all that it printed. */
 async function killAfter(path: string, line: string, delayMs: number): Promise<string[]> {
