@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { type Member, type TestService, internalToken, startTestService } from '../testing/test-service.ts';
 
 let service: TestService;
@@ -62,6 +62,8 @@ describe('failures', () => {
       body: { error: 'Unexpected server error.', code: 'UNHANDLED_ERROR', route: 'POST /api/revenue-goals' },
     });
     expect(service.warnings.at(-1)).toContain('Unhandled API error:');
+    vi.spyOn(console, 'error').mockReturnValueOnce();
+    expect((await owner.post('/page', '{"half":')).body).toMatch(/<pre>[^<]+<\/pre>/);
   });
 
   test('a database that is gone shows in the health answer, which stays 200', async () => {

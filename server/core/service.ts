@@ -141,6 +141,8 @@ export async function createService(deps: ServiceDeps) {
     extensionTabs,
   };
 
+  // Outside /api the framework answers errors itself, and shows their stack unless it is told.
+  app.set('env', settings.isProduction ? 'production' : 'development');
   app.set('case sensitive routing', true);
   app.disable('x-powered-by');
   app.disable('etag');
