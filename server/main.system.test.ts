@@ -5,6 +5,7 @@ import { createServer } from 'node:http';
 import { type AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
+import { WebSocket } from 'ws';
 import { freePort } from './testing/free-port.ts';
 import { bundleProgram } from './testing/program.ts';
 
@@ -32,6 +33,19 @@ test('a stray failure in the background ends nothing; a signal does, in order', 
     .poll(printed, { timeout: 20_000 })
     .toMatch(/Dovra running at http:\/\/localhost:\d+\n[^]*stray/);
   expect((await fetch(`http://127.0.0.1:${port}/api/health`)).status).toBe(200);
+  child.kill('SIGTERM');
+  expect(await once(child, 'exit')).toEqual([0, null]);
+});
+
+test('in development it ends though a page still listens for changed sources', async () => {
+  const port = await freePort();
+  const { child, printed } = start({ PORT: String(port), NODE_ENV: 'development' });
+  await expect.poll(printed, { timeout: 20_000 }).toContain('Dovra running');
+  const client = await (await fetch(`http://localhost:${port}/@vite/client`)).text();
+  const token = /wsToken = "([^"]+)"/.exec(client)![1];
+  const origin = `http://localhost:${port}`;
+  const page = new WebSocket(`ws://localhost:${port}/__vite?token=${token}`, 'vite-hmr', { origin });
+  await once(page, 'open');
   child.kill('SIGTERM');
   expect(await once(child, 'exit')).toEqual([0, null]);
 });

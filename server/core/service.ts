@@ -177,10 +177,11 @@ export async function createService(deps: ServiceDeps) {
     },
     async stop(): Promise<void> {
       httpServer.closeAllConnections();
+      // The HTTP server, which closes with the windows' channel, waits for every socket that others hold.
       extensionSocket.close();
-      await freshState.close(); // closes the HTTP server with it
-      await cloud.stop();
       await frontEnd.close();
+      await freshState.close();
+      await cloud.stop();
       db.close();
     },
   };
