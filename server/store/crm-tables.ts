@@ -164,7 +164,7 @@ export const notes = table(
     author_user_id: 'INTEGER',
     body: 'TEXT NOT NULL',
     created_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
-    updated_at: 'TEXT',
+    updated_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
     /** A deleted note stays, and every reader skips it. */
     deleted_at: 'TEXT',
   },
@@ -174,6 +174,7 @@ export const notes = table(
       // Holds no row as a rule; the start-up step that fills the column reads it in place of the table.
       idx_notes_without_update: '(id) WHERE updated_at IS NULL',
     },
+    addedAs: { updated_at: 'TEXT' },
   },
 );
 

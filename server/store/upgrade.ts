@@ -80,6 +80,8 @@ function readingOf(db: Store, table: Table): Reading | undefined {
       const owner = placeholder();
       return owner === undefined ? undefined : { fill: { creator_id: owner } };
     }
+    case notes:
+      return { fill: { updated_at: 'created_at' } };
     case ppvOffers:
       return { replace: { sent_at: `CASE WHEN status = 'prepared' THEN NULL ELSE sent_at END` } };
     // Each sync reads the whole day anew, so of several rows for one day the newest is right, not their sum.
