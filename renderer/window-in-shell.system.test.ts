@@ -4,7 +4,7 @@ import { temporaryFolder } from '../desktop/testing/test-app.ts';
 import { startTestService } from '../server/testing/test-service.ts';
 import { fanslySite } from '../shared/fansly.ts';
 
-test('the window runs in the desktop shell and keeps its memory across a reload', async () => {
+test('the window runs in the desktop shell and keeps its memory from page to page', async () => {
   const service = await startTestService();
   onTestFinished(() => service.stop());
   const sites = { appUrl: service.baseUrl, site: fanslySite };
@@ -23,4 +23,10 @@ test('the window runs in the desktop shell and keeps its memory across a reload'
   await shows('Skapa ditt Dovra-workspace');
   await page.run('location.reload()');
   await shows('Skapa ditt Dovra-workspace');
+
+  const { token } = service.owner();
+  await page.run(`document.cookie = 'crm_session=${token}; path=/'; location.reload()`);
+  await shows('Allmänna inställningar');
+  await press('Om oss');
+  await shows('v1.2.3');
 });

@@ -55,6 +55,12 @@ async function register(page: Page, agency: string, email: string) {
   await page.getByRole('heading', { name: 'General settings' }).waitFor();
 }
 
+async function signIn(page: Page, email: string) {
+  await page.getByLabel('Email').fill(email);
+  await page.getByLabel('Password', { exact: true }).fill(password);
+  await page.keyboard.press('Enter');
+}
+
 describe('the way in', () => {
   test('a registration names every fault, then opens a workspace of its own', async () => {
     const page = await openWindow();
@@ -92,9 +98,7 @@ describe('the way in', () => {
   test('an account with two-factor sign-in asks for its code', async () => {
     cloud.account({ email: 'maja@example.com', password, mfaCode: '123456', agency: 'Fjord' });
     const page = await openWindow('/?auth=login');
-    await page.getByLabel('Email').fill('maja@example.com');
-    await page.getByLabel('Password', { exact: true }).fill(password);
-    await page.keyboard.press('Enter');
+    await signIn(page, 'maja@example.com');
 
     const code = page.getByLabel('Authenticator code');
     await code.waitFor();
@@ -181,8 +185,9 @@ test('an invited manager joins and gets only the creators that were chosen', asy
 });
 
 test('the language changes every text at once, stays with the account and outlasts a reload', async () => {
-  const page = await openWindow();
-  await register(page, 'Aurora', 'aurora@example.com');
+  cloud.account({ email: 'aurora@example.com', password, agency: 'Aurora' });
+  const page = await openWindow('/?auth=login');
+  await signIn(page, 'aurora@example.com');
   await button(page, 'SV').click();
   await page.getByRole('heading', { name: 'Allmänna inställningar' }).waitFor();
   expect(await page.evaluate(() => document.documentElement.lang)).toBe('sv');
@@ -196,9 +201,7 @@ test('the language changes every text at once, stays with the account and outlas
   expect(await page.evaluate(() => localStorage.length + sessionStorage.length)).toBe(0);
 
   const another = await openWindow('/?auth=login');
-  await another.getByLabel('Email').fill('aurora@example.com');
-  await another.getByLabel('Password', { exact: true }).fill(password);
-  await another.keyboard.press('Enter');
+  await signIn(another, 'aurora@example.com');
   await another.getByRole('heading', { name: 'Allmänna inställningar' }).waitFor();
 });
 
@@ -210,7 +213,7 @@ test('an owner takes the data along and then deletes the workspace', async () =>
   const download = page.waitForEvent('download');
   await button(page, 'Download my data').click();
   expect((await download).suggestedFilename()).toBe('dovra-brief-agency-export.json');
-  await page.getByText('Your secure data export was downloaded.').waitFor();
+  await page.getByRole('status').filter({ hasText: 'Your secure data export was downloaded.' }).waitFor();
 
   await button(page, 'Permanently delete workspace').click();
   const dialog = page.getByRole('dialog');
