@@ -184,6 +184,43 @@ test('an invited manager joins and gets only the creators that were chosen', asy
   expect(await row.count()).toBe(0);
 });
 
+test('an owner protects the account, renames the agency and sees the first creator arrive', async () => {
+  cloud.account({ email: 'liv@example.com', password, agency: 'Vega' });
+  const page = await openWindow('/?auth=login');
+  await signIn(page, 'liv@example.com');
+  const employees = button(page, 'Employees');
+  await expect.poll(() => employees.getAttribute('title')).toMatch(/Add your first creator/);
+  const owner = service.db.value<number>("SELECT id FROM users WHERE email = 'liv@example.com'")!;
+  const agency = service.db.value<number>('SELECT agency_id FROM agency_memberships WHERE user_id = ?', [
+    owner,
+  ])!;
+  const id = service.creator(agency, 'nova');
+  await service.shell.post(`/api/internal/creators/${id}/connection`);
+  await expect.poll(() => employees.getAttribute('title')).toBe('Employees');
+
+  // The settings that were open still are.
+  await button(page, 'Agency').click();
+  await page.getByLabel('Agency name').fill('');
+  await button(page, 'Save changes').click();
+  await page.getByText('Agency name is required').locator('visible=true').waitFor();
+  await page.getByLabel('Agency name').fill('Vega Studio');
+  await button(page, 'Save changes').click();
+  await page.getByText('Settings saved.').locator('visible=true').waitFor();
+
+  await button(page, 'Security & activity').click();
+  await page.getByText('auth · profile updated').waitFor();
+  await page.getByLabel('Confirm current password').fill(password);
+  await page.keyboard.press('Enter');
+  await page.getByText('JBSWY3DPEHPK3PXP').waitFor();
+  await page.getByLabel('Six-digit code').fill('12 34-56');
+  await button(page, 'Verify and enable').click();
+  await page.getByText('ACTIVE', { exact: true }).waitFor();
+
+  await button(page, 'My account').click();
+  await button(page, 'Switch account / log out').click();
+  await page.getByRole('heading', { name: 'Create your Dovra workspace' }).waitFor();
+});
+
 test('the language changes every text at once, stays with the account and outlasts a reload', async () => {
   cloud.account({ email: 'aurora@example.com', password, agency: 'Aurora' });
   const page = await openWindow('/?auth=login');

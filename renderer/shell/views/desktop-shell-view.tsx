@@ -1,4 +1,4 @@
-import { Suspense, useDeferredValue } from 'react';
+import { Suspense, useDeferredValue, useEffect } from 'react';
 import { useStore } from 'zustand';
 import { useAppWindow, useAuth, useCreators } from '../window-context.tsx';
 import { isOwner, openView } from './access.ts';
@@ -18,6 +18,10 @@ export default function DesktopShellView() {
   const wanted = useStore(navigation.state, ({ view }) => view);
   // Until the creators are known it is open which views are; guessing would show a screen and take it away.
   const current = creators.settled ? openView(wanted, views, isOwner(agency), creators) : undefined;
+  // What stands in for a view that doesn't open stays when that changes: nobody is moved while at work.
+  useEffect(() => {
+    if (current && current.id !== wanted) navigation.show(current.id);
+  }, [current, wanted, navigation]);
   // The old screen stays until the new one is loaded.
   const shown = useDeferredValue(current);
   return (
