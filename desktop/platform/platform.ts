@@ -232,7 +232,7 @@ export interface WindowOptions {
   minHeight: number;
   /** Shown until the page paints. */
   backgroundColor: string;
-  /** A window of the browser always has a frame; full screen is the way to be without one. */
+  /** The window always has a title bar; full screen is the way to be without one. */
   fullscreen: boolean;
   /** Runs in the page's own world, so it can give the page an object. The page's frames and pop-ups don't get it. */
   script?: PageScript;

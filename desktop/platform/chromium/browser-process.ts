@@ -29,7 +29,7 @@ const switches = ({ profile, headless, resolverRules }: BrowserOptions) => [
   `--user-data-dir=${profile}`,
   `--host-resolver-rules=${resolverRules}`,
   // The host document is an isolated web app in developer mode, and holds the pages in controlled frames.
-  '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame,IwaControlledFrame',
+  '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame,IwaControlledFrame,UnframedIwa',
   '--disable-features=Translate,IntensiveWakeUpThrottling,CalculateNativeWinOcclusion',
   // Pages work while nobody looks at them.
   '--disable-background-timer-throttling',

@@ -14,6 +14,7 @@ import { plainIcon } from './plain-icon.ts';
 // A name of its own for the server, whose port is another one at every start.
 const HOST_NAME = 'shell.localhost';
 const LAUNCH_TIMEOUT_MS = 20_000;
+const LATE = Symbol('late');
 
 export interface HostAppServer {
   resolverRules: string;
@@ -42,9 +43,14 @@ export async function serveHostApp(appName: string, iconPath = ''): Promise<Host
     start_url: '/',
     scope: '/',
     display: 'standalone',
+    // The host document draws the title bar.
+    display_override: ['unframed'],
     icons: [{ src: '/icon.png', sizes: `${iconSize}x${iconSize}`, type: 'image/png' }],
     permissions_policy: Object.fromEntries(
-      ['cross-origin-isolated', 'controlled-frame', 'idle-detection'].map((feature) => [feature, ['self']]),
+      ['cross-origin-isolated', 'controlled-frame', 'idle-detection', 'window-management'].map((feature) => [
+        feature,
+        ['self'],
+      ]),
     ),
   });
   const document = `<!doctype html><meta charset="utf-8"><title>${appName}</title>`;
@@ -80,7 +86,7 @@ export async function launchHostApp(
   const { browser } = connection;
   const manifestId = `${origin}/`;
   // Installing again is refused, and needn't be done. Never uninstall: that erases every session.
-  await browser
+  const installation = browser
     .send('PWA.install', { manifestId, installUrlOrBundleUrl: `http://${HOST_NAME}/` })
     .catch((error: Error) => {
       if (/already installed/i.test(error.message)) return;
@@ -90,6 +96,10 @@ export async function launchHostApp(
         `The browser can't hold the app (${error.message}). ${advice}`,
       );
     });
+  // A browser that is still busy with an earlier removal may never answer; the next start then goes well.
+  if ((await Promise.race([installation, sleep(LAUNCH_TIMEOUT_MS, LATE, { ref: false })])) === LATE) {
+    throw new PlatformError('BROWSER_FAILED', 'The browser did not get the window ready');
+  }
   await browser.send('PWA.launch', { manifestId });
   for (let waited = 0; waited < LAUNCH_TIMEOUT_MS; waited += 20) {
     const { targetInfos } = await browser.send('Target.getTargets', { filter: [{ type: 'app' }] });

@@ -2,7 +2,6 @@
  * The platform on an installed Chromium, Chrome or Edge. One window of the browser holds the host document, and that
  * holds the pages (client/host-document.ts); this process drives all of them over a pipe.
  */
-import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { findBrowser } from '../../../scripts/browser.mjs';
 import { EventSource } from '../events.ts';
@@ -30,6 +29,7 @@ import type { ChromiumPage } from './page.ts';
 import { Pages } from './pages.ts';
 import { enterPartition } from './partition-files.ts';
 import { ChromiumPartition } from './partition.ts';
+import { prepareProfile } from './profile.ts';
 import { SessionPages } from './session-pages.ts';
 import { Targets } from './targets.ts';
 import { WindowFrame } from './window-frame.ts';
@@ -88,7 +88,7 @@ class ChromiumPlatform extends EventSource<PlatformEvents> implements Platform {
   async start(): Promise<void> {
     const program = findBrowser(this.#env);
     if (!program) throw new PlatformError('BROWSER_MISSING', BROWSER_MISSING);
-    await mkdir(this.#profile, { recursive: true, mode: 0o700 });
+    await prepareProfile(this.#profile, this.#origin);
     const server = await serveHostApp(this.options.appName, this.options.iconPath);
     this.#releases.push(() => server.close());
     const browser = await startBrowser({
@@ -174,7 +174,7 @@ class ChromiumPlatform extends EventSource<PlatformEvents> implements Platform {
     const { browser } = connection;
     await browser.send('Browser.grantPermissions', {
       origin: this.#origin,
-      permissions: ['notifications', 'idleDetection'],
+      permissions: ['notifications', 'idleDetection', 'windowManagement'],
     });
     const targets = new Targets(connection);
     await targets.start();

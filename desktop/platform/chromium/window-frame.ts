@@ -1,4 +1,5 @@
 /** The system's window around the host document: its size and state, and whether it may close. */
+import { setTimeout as sleep } from 'node:timers/promises';
 import { EventSource } from '../events.ts';
 import type { Bounds, WindowState } from '../platform.ts';
 import type { Connection } from './connection.ts';
@@ -23,6 +24,8 @@ export class WindowFrame extends EventSource<WindowFrameEvents> {
   /** The state to come back to from a minimised window. */
   #restored: EngineState = 'normal';
   #reloading = false;
+  /** On its way to another state the window passes through some that nobody has asked for. */
+  #changing = false;
 
   constructor(
     private readonly host: Host,
@@ -46,7 +49,7 @@ export class WindowFrame extends EventSource<WindowFrameEvents> {
   /** Reads the window's state anew; it changes by the user's hand as well. */
   async refresh(): Promise<void> {
     const bounds = await this.#bounds().catch(() => null);
-    if (!bounds) return;
+    if (!bounds || this.#changing) return;
     const state = bounds.windowState ?? 'normal';
     const maximized = state === 'maximized' && this.#restored !== 'maximized';
     if (state !== 'minimized') this.#restored = state;
@@ -68,9 +71,16 @@ export class WindowFrame extends EventSource<WindowFrameEvents> {
   }
 
   async setState(state: EngineState): Promise<void> {
-    // The engine goes from one special state to another only by way of the normal one.
-    if (this.#engineState !== 'normal' && state !== 'normal') await this.#set({ windowState: 'normal' });
-    await this.#set({ windowState: state });
+    this.#changing = true;
+    try {
+      // The engine goes from one special state to another only by way of the normal one.
+      if (this.#engineState !== 'normal' && state !== 'normal') await this.#set({ windowState: 'normal' });
+      await this.#set({ windowState: state });
+      for (let tries = 0; tries < 50 && (await this.#bounds()).windowState !== state; tries++)
+        await sleep(20);
+    } finally {
+      this.#changing = false;
+    }
     await this.refresh();
   }
 

@@ -1,6 +1,15 @@
-import { expect, test, vi } from 'vitest';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { WindowState } from '../platform.ts';
-import { clickWindow, open, openWindow, serve, startPlatform } from '../testing/test-platform.ts';
+import {
+  clickWindow,
+  open,
+  openWindow,
+  serve,
+  startPlatform,
+  temporaryFolder,
+} from '../testing/test-platform.ts';
 
 test('a window that may not close is kept out of sight with its pages, until it may', async () => {
   const url = await serve({ '/': '<title>App</title>' });
@@ -26,6 +35,8 @@ test('a window that may not close is kept out of sight with its pages, until it 
   await window.focus();
   expect(window.state).toEqual({ visible: true, minimized: false, fullscreen: true });
   expect(states.at(-1)).toEqual(window.state);
+  // On its way back it was never out of full screen.
+  expect(states.slice(-3).map(({ fullscreen }) => fullscreen)).toEqual([true, true, true]);
 
   mayClose = true;
   const lost = vi.fn();
@@ -83,7 +94,8 @@ test('a message box lies above everything and answers the button', async () => {
     const find = `(() => {
       const button = [...document.querySelectorAll('dialog button')].find((one) => one.textContent === '${label}');
       const { left, top, width, height } = button.getBoundingClientRect();
-      return [left + width / 2, top + height / 2];
+      const page = document.querySelector('.app').getBoundingClientRect();
+      return [left + width / 2, top + height / 2 - page.top];
     })()`;
     const { result } = await window.host.session.send('Runtime.evaluate', {
       expression: find,
@@ -113,4 +125,19 @@ test('a page embedded into a window at rest takes its place', async () => {
     async () => expect(await embedded.run('[innerWidth, innerHeight]')).toEqual([400, 300]),
     5_000,
   );
+});
+
+test('the browser shows nothing of its own: no title bar with a menu, no entry in the list of apps', async () => {
+  const systemData = temporaryFolder();
+  vi.stubEnv('XDG_DATA_HOME', systemData);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const url = await serve({ '/': 'App' });
+  const platform = await startPlatform();
+  const { host } = await openWindow(platform, url('app'));
+  const expression =
+    'matchMedia("(display-mode: unframed)").matches && document.querySelector("header").innerText';
+  const { result } = await host.session.send('Runtime.evaluate', { expression });
+  expect(result.value).toBe('Test');
+  await platform.close();
+  expect(readdirSync(join(systemData, 'applications'))).toEqual([]);
 });

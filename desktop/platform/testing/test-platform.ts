@@ -71,13 +71,16 @@ export async function openWindow(
   return window;
 }
 
-/** A click of the user's, which goes to whatever lies on top at that point of the window. */
+/** A click of the user's, which goes to whatever lies on top at that point of the app page. */
 export async function clickWindow(
   { host: { session } }: ChromiumWindow,
   x: number,
   y: number,
 ): Promise<void> {
-  const at = { x, y, button: 'left', clickCount: 1 } as const;
+  const { result } = await session.send('Runtime.evaluate', {
+    expression: 'document.querySelector(".app").getBoundingClientRect().top',
+  });
+  const at = { x, y: y + Number(result.value), button: 'left', clickCount: 1 } as const;
   await session.send('Input.dispatchMouseEvent', { ...at, type: 'mousePressed' });
   await session.send('Input.dispatchMouseEvent', { ...at, type: 'mouseReleased' });
 }

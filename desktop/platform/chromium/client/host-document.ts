@@ -28,6 +28,12 @@ declare global {
 
 const style = `
   html, body { height: 100%; margin: 0; }
+  body { display: flex; flex-direction: column; overflow: hidden; }
+  header { display: none; flex: none; box-sizing: border-box; height: 32px; padding: 0 140px 0 12px; overflow: hidden;
+    color: #aab2c2; font: 13px/32px system-ui, sans-serif; white-space: nowrap; text-overflow: ellipsis;
+    user-select: none; app-region: drag; }
+  @media (display-mode: unframed) { header { display: block; } }
+  main { flex: 1; min-height: 0; overflow: auto; scrollbar-color: #3a4356 transparent; }
   #stage { position: relative; height: 100%; overflow: hidden; }
   controlledframe { position: absolute; left: 0; top: 0; border: 0; }
   /* Invisible by other means, such as its visibility, a page stops painting and is slow to take clicks. */
@@ -35,8 +41,7 @@ const style = `
   controlledframe.embedded { z-index: 1; }
   controlledframe.embedded.shown { opacity: 1; pointer-events: auto; }
   controlledframe.app { z-index: 2; width: 100%; height: 100%; }
-  body.popup { overflow: hidden; }
-  body.popup controlledframe { width: 100%; height: 100%; }
+  controlledframe.popup { width: 100%; height: 100%; }
 `;
 
 const frames = new Map<string, ControlledFrame>();
@@ -47,10 +52,7 @@ const notices = new Map<string, Notification>();
 let layout: Layout = { pages: [], holes: [] };
 const tell = (event: HostEvent) => dovraHostEvent(JSON.stringify(event));
 
-const stage = document.createElement('div');
-stage.id = 'stage';
-dress(document);
-document.body.replaceChildren(stage);
+const stage = furnish(document);
 
 globalThis.dovraHost = {
   createFrame({ id, kind, partition, width, height }: FrameOptions) {
@@ -100,13 +102,14 @@ globalThis.dovraHost = {
       return false;
     }
     await new Promise((resolve) => opened.addEventListener('load', resolve, { once: true }));
-    dress(opened.document);
-    opened.document.body.className = 'popup';
+    const place = furnish(opened.document);
+    paint(opened.document, document.documentElement.style.background);
     const frame = createControlledFrame(opened.document);
+    frame.className = 'popup';
     frame.partition = asked.opener.partition;
     watch(popup, frame, true);
     frame.addEventListener('close', () => opened.close());
-    opened.document.body.replaceChildren(frame);
+    place.append(frame);
     asked.event.window.attach(frame);
     popups.set(popup, { window: opened, frame });
     opened.addEventListener('pagehide', () => {
@@ -118,18 +121,14 @@ globalThis.dovraHost = {
 
   setPopupTitle(popup, title) {
     const opened = popups.get(popup);
-    if (opened) opened.window.document.title = title;
+    if (opened) entitle(opened.window.document, title);
   },
 
   closePopup: (popup) => popups.get(popup)?.window.close(),
 
   setLook({ title, backgroundColor, minWidth, minHeight }) {
-    document.title = title;
-    document.documentElement.style.background = backgroundColor;
-    // The window's own bar takes this colour.
-    document.head.append(
-      Object.assign(document.createElement('meta'), { name: 'theme-color', content: backgroundColor }),
-    );
+    entitle(document, title);
+    paint(document, backgroundColor);
     // A browser window has no least size. The page keeps it all the same, and the window scrolls.
     Object.assign(stage.style, { minWidth: `${minWidth}px`, minHeight: `${minHeight}px` });
   },
@@ -226,10 +225,32 @@ async function answerDialog(owner: Document, event: DialogEvent) {
   else dialog.cancel();
 }
 
-function dress(owner: Document) {
+/**
+ * Gives a window its title bar and answers the place for its pages. The browser's own bar, which older browsers show in
+ * its stead, has a menu that offers to uninstall the app: that would erase every session.
+ */
+function furnish(owner: Document): HTMLElement {
   const sheet = new (owner.defaultView as Window & typeof globalThis).CSSStyleSheet();
   sheet.replaceSync(style);
   owner.adoptedStyleSheets = [sheet];
+  const main = owner.createElement('main');
+  const place = owner.createElement('div');
+  place.id = 'stage';
+  main.append(place);
+  owner.body.replaceChildren(owner.createElement('header'), main);
+  return place;
+}
+
+function entitle(owner: Document, title: string) {
+  owner.title = title;
+  const bar = owner.querySelector('header');
+  if (bar) bar.textContent = title;
+}
+
+function paint(owner: Document, color: string) {
+  owner.documentElement.style.background = color;
+  // The window's buttons choose their own colour by this.
+  owner.head.append(Object.assign(owner.createElement('meta'), { name: 'theme-color', content: color }));
 }
 
 addEventListener('resize', () => tell({ type: 'resized' }));
