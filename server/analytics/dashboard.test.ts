@@ -265,6 +265,7 @@ test('a month of the ledger: the window rolls over the year, and out-of-range va
     ['year=1999&month=0', '2000-01-01', '2000-02-01'],
     ['month=13', '2026-12-01', '2027-01-01'],
     ['month=x', '2026-03-01', '2026-04-01'],
+    ['year=300000&month=2', '9999-02-01', '9999-03-01'],
   ]) {
     expect((await owner.get(`/api/revenue/history?${query}`)).body).toMatchObject({
       monthStart,

@@ -26,7 +26,7 @@ export function createDashboardRoutes(deps: {
   const history: RequestHandler = (request, response) => {
     const scope = requestedScope(deps.scope, request);
     const [thisYear, thisMonth] = localDay(clock.millis()).split('-').map(Number);
-    const year = Math.max(2000, wholeNumber(request.query.year) || thisYear!);
+    const year = Math.min(9999, Math.max(2000, wholeNumber(request.query.year) || thisYear!));
     const month = Math.min(12, Math.max(1, wholeNumber(request.query.month) ?? thisMonth!));
     const { monthStart, monthEnd } = monthWindow(year, month);
     const params = {

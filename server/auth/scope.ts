@@ -2,7 +2,7 @@ import type { Request } from 'express';
 import { refuse } from '../base/errors.ts';
 import type { Reader } from '../store/database.ts';
 import { type AuthContext, isOwner } from './context.ts';
-import { toNullableInt } from '../base/values.ts';
+import { toNullableInt, toNumber } from '../base/values.ts';
 
 /** The creators one query may see: all of the agency's, or the one with this id (decimal text). */
 export type Scope = string;
@@ -36,16 +36,13 @@ export function createAccessScope(db: Reader) {
     const { auth } = request;
     if (!auth) return null;
     const wanted = requested === undefined || requested === null || requested === '' ? 'all' : requested;
-    const id = toNullableInt(wanted);
-    if (isOwner(auth)) {
-      if (wanted === 'all') return 'all';
-      return id !== null && canOperateCreator(auth, id) ? String(id) : null;
-    }
-    const number = Number(wanted);
-    if (number && !Number.isNaN(number))
-      return id !== null && canOperateCreator(auth, id) ? String(id) : null;
-    const first = assignedCreatorIds(auth)?.[0];
-    return first === undefined ? null : String(first);
+    if (isOwner(auth) && wanted === 'all') return 'all';
+    // Whoever may not see all gets the first creator of their own, until they name one.
+    const id =
+      isOwner(auth) || toNumber(wanted) !== 0
+        ? toNullableInt(wanted)
+        : (assignedCreatorIds(auth)?.[0] ?? null);
+    return id !== null && canOperateCreator(auth, id) ? String(id) : null;
   }
 
   return { assignedCreatorIds, canAccessCreator, canOperateCreator, scopedCreatorId };

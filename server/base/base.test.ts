@@ -76,7 +76,7 @@ test('no secret leaves in a log line', () => {
 });
 
 test('lenient readers', () => {
-  expect([1.005, '2.50', null, '', -1.5].map(cents)).toEqual([100, 250, 0, 0, -150]);
+  expect([1.005, '2.50', null, '', -1.5, 'free', {}].map(cents)).toEqual([100, 250, 0, 0, -150, 0, 0]);
   expect([true, 1, '1', 'true', 'TRUE', 'yes', 2, null].map(boolish)).toEqual([
     true,
     true,

@@ -1,7 +1,7 @@
 /** Lenient readers for values from outside and from JSON columns: what doesn't fit becomes a harmless default. */
 
 /** An amount in currency units as integer cents, halves rounded up. */
-export const cents = (amount: unknown): number => Math.round(Number(amount || 0) * 100);
+export const cents = (amount: unknown): number => Math.round(toNumber(amount) * 100);
 
 export type JsonObject = Record<string, unknown>;
 

@@ -66,6 +66,11 @@ describe('failures', () => {
     expect((await owner.post('/page', '{"half":')).body).toMatch(/<pre>[^<]+<\/pre>/);
   });
 
+  test('an agency id that turns into no number harms nobody', async () => {
+    const agencyId = { toString: 1, valueOf: 1 };
+    expect((await service.stranger.post('/api/auth/logout', { agencyId })).status).toBe(200);
+  });
+
   test('a database that is gone shows in the health answer, which stays 200', async () => {
     const broken = await startTestService();
     expect((await broken.stranger.get('/api/health')).body).toEqual({

@@ -3,7 +3,7 @@ import { ApiError, CodedError, errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
 import type { WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
-import { isRecord } from '../base/values.ts';
+import { isRecord, toNullableInt } from '../base/values.ts';
 import type { Store } from '../store/database.ts';
 
 export const deleteAgencyPath = '/api/privacy/delete-agency';
@@ -84,7 +84,7 @@ export const queueSaveAfterMutation =
     if (changingMethods.has(request.method) && request.path !== deleteAgencyPath) {
       response.once('finish', () => {
         if (response.statusCode >= 400) return;
-        const agencyId = Number(requestAgencyId(request));
+        const agencyId = toNullableInt(requestAgencyId(request));
         if (agencyId) workspaceSync.queueDesktopStateSync(agencyId, { immediate: true });
       });
     }

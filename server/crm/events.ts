@@ -110,7 +110,7 @@ function readEvent(db: Writer, payload: JsonObject, creatorId: number, fan: FanR
     platform: toText(payload.platform) || 'fansly',
     type: toText(type) || 'event',
     revenueType: normalizeRevenueType(type || payload.eventType),
-    amountCents: Number.isSafeInteger(amountCents) ? amountCents : cents(toNumber(payload.amount)),
+    amountCents: Number.isSafeInteger(amountCents) ? amountCents : cents(payload.amount),
     currency: toText(payload.currency) || 'USD',
     sourceHash:
       toText(payload.sourceHash) ||
