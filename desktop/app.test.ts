@@ -74,6 +74,15 @@ test.each([
   expect(ended.count).toBe(1);
 });
 
+test('a data folder that takes no files is a failed start as well', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const { app, platform, ended } = createTestApp();
+  platform.claimSingleInstance = () => Promise.reject(new Error('EROFS: read-only file system'));
+  await app.start([]);
+  expect(platform.desktop.boxes[0]?.detail).toMatch('Error code: EROFS');
+  expect(ended.count).toBe(1);
+});
+
 test.each([
   { button: 'Restart Dovra', relaunched: true, folders: 0 },
   { button: 'Open diagnostics folder', relaunched: false, folders: 1 },

@@ -107,10 +107,6 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
   });
 
   async function start(args: readonly string[]) {
-    if (!(await platform.claimSingleInstance(args))) {
-      console.log('Dovra is running already; its window comes to the front.');
-      return quit();
-    }
     // A link of the app's own scheme starts it a second time too. It only brings the window forward.
     platform.on('second-start', () => void mainWindow.focusDesktopApp());
     platform.on('lost', ({ reason }) => {
@@ -118,6 +114,10 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
       void quit();
     });
     try {
+      if (!(await platform.claimSingleInstance(args))) {
+        console.log('Dovra is running already; its window comes to the front.');
+        return await quit();
+      }
       await startDesktopApp();
     } catch (error) {
       if (!ending) await handleStartupFailure(error);

@@ -7,8 +7,9 @@ import { takeInstanceLock } from './instance-lock.ts';
 test('the first instance keeps the lock and hears of every later start, until it lets go', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'dovra-lock-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  // What a killed instance leaves behind.
+  // What a killed instance and a power cut leave behind.
   writeFileSync(join(folder, 'instance.sock'), '');
+  writeFileSync(join(folder, 'instance.lock'), '?'.repeat(4096));
   const heard: string[][] = [];
 
   const first = await takeInstanceLock(folder, [], (args) => heard.push(args));

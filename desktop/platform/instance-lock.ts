@@ -48,8 +48,12 @@ function lockDatabase(file: string): Database.Database | null {
     return database;
   } catch (error) {
     database.close();
-    if ((error as { code?: string }).code?.startsWith('SQLITE_BUSY')) return null;
-    throw error;
+    const { code = '' } = error as { code?: string };
+    if (code.startsWith('SQLITE_BUSY')) return null;
+    if (code !== 'SQLITE_NOTADB') throw error;
+    // A power cut may leave anything in the file, and nothing in it is of worth.
+    rmSync(file);
+    return lockDatabase(file);
   }
 }
 

@@ -107,7 +107,8 @@ function endOf(child: ChildProcess): Promise<string> {
     child.on('error', (error) => resolve(error.message));
     child.on('exit', (code, signal) => {
       const reason = signal ? `ended by ${signal}` : `ended with code ${code}`;
-      resolve(lastWords.trim() ? `${reason}: ${lastWords.trim()}` : reason);
+      const words = lastWords.replace(/\s+/g, ' ').trim();
+      resolve(words ? `${reason}: ${words}` : reason);
     });
   });
 }

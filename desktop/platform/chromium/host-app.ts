@@ -15,6 +15,8 @@ import { plainIcon } from './plain-icon.ts';
 const HOST_NAME = 'shell.localhost';
 const LAUNCH_TIMEOUT_MS = 20_000;
 const LATE = Symbol('late');
+/** The window's colour until the shell gives it one. */
+const FIRST_COLOR = '#0c0f14';
 
 export interface HostAppServer {
   resolverRules: string;
@@ -42,6 +44,8 @@ export async function serveHostApp(appName: string, iconPath = ''): Promise<Host
     version: '1.0.0',
     start_url: '/',
     scope: '/',
+    theme_color: FIRST_COLOR,
+    background_color: FIRST_COLOR,
     display: 'standalone',
     // The host document draws the title bar.
     display_override: ['unframed'],
@@ -53,7 +57,7 @@ export async function serveHostApp(appName: string, iconPath = ''): Promise<Host
       ]),
     ),
   });
-  const document = `<!doctype html><meta charset="utf-8"><title>${appName}</title>`;
+  const document = `<!doctype html><meta charset="utf-8"><title>${appName}</title><style>html { background: ${FIRST_COLOR} }</style>`;
 
   const server = createServer((request, response) => {
     const [type, body] = request.url?.endsWith('.webmanifest')

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
-import { readFile, readlink, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { readFile, readlink, rm, rmdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { PlatformError } from '../platform.ts';
@@ -28,8 +28,12 @@ export async function freeProfile(profile: string): Promise<void> {
     await waitForEnd(pid);
   }
   // Whatever is left now names a process that has gone, maybe under an earlier name of this computer.
-  const traces = ['SingletonLock', 'SingletonSocket', 'SingletonCookie'];
-  await Promise.all(traces.map((name) => rm(join(profile, name), { force: true })));
+  const socket = await readlink(join(profile, 'SingletonSocket')).catch(() => null);
+  const traces = ['SingletonLock', 'SingletonSocket', 'SingletonCookie'].map((name) => join(profile, name));
+  if (socket) traces.push(socket, join(dirname(socket), 'SingletonCookie'));
+  await Promise.all(traces.map((path) => rm(path, { force: true })));
+  // The socket has a temporary folder of its own.
+  if (socket) await rmdir(dirname(socket)).catch(() => undefined);
 }
 
 async function waitForEnd(pid: number) {

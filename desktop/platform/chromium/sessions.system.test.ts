@@ -1,4 +1,4 @@
-import { mkdirSync, readlinkSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { findBrowser } from '../../../scripts/browser.mjs';
@@ -86,7 +86,12 @@ test("a killed shell's browser makes room for the next one", async () => {
 
   mkdirSync(profile, { recursive: true });
   symlinkSync('another-name-999999', join(profile, 'SingletonLock'));
+  const socketFolder = join(temporaryFolder(), 'socket');
+  mkdirSync(socketFolder);
+  writeFileSync(join(socketFolder, 'SingletonSocket'), '');
+  symlinkSync(join(socketFolder, 'SingletonSocket'), join(profile, 'SingletonSocket'));
   const last = await startBrowser(options);
+  expect(existsSync(socketFolder)).toBe(false);
   await last.close();
 });
 
