@@ -217,3 +217,32 @@ test('a hidden page runs at full speed, takes clicks, and comes back after a cra
   await page.load(url('page'));
   expect(await page.run('1 + 1')).toBe(2);
 });
+
+test('an embedded page may copy, may not ask for permissions, and asks questions in its own name', async () => {
+  const url = await serve({
+    '/': (_request, response) =>
+      response.writeHead(200, html).end(`<dovra-page src="${url('page', '/page')}" partition="persist:a">`),
+    '/page': 'Page',
+  });
+  const window = await openWindow(await startPlatform(), url('app'));
+  const page = await vi.waitUntil(
+    () => window.embeddedPages().find((one) => one.url.endsWith('/page')),
+    10_000,
+  );
+  expect(await page.run('navigator.clipboard.writeText("copied").then(() => "copied")')).toBe('copied');
+  expect(await page.run('Notification.requestPermission()')).toBe('denied');
+
+  const answer = page.run('confirm("Your password?")');
+  const expression = `(() => {
+    const dialog = document.querySelector('dialog');
+    const text = dialog?.innerText;
+    dialog?.querySelector('.primary').click();
+    return text;
+  })()`;
+  const text = await vi.waitUntil(
+    async () => (await window.host.session.send('Runtime.evaluate', { expression })).result.value as string,
+    5_000,
+  );
+  expect(text).toContain(new URL(url('page')).host);
+  expect(await answer).toBe(true);
+});

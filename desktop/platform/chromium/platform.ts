@@ -172,6 +172,8 @@ class ChromiumPlatform extends EventSource<PlatformEvents> implements Platform {
   async #openStage(): Promise<Stage> {
     const { connection } = this.#running();
     const { browser } = connection;
+    // What any page may do in a browser when the user clicks. Everything else is refused without a question.
+    await browser.send('Browser.grantPermissions', { permissions: ['clipboardSanitizedWrite'] });
     await browser.send('Browser.grantPermissions', {
       origin: this.#origin,
       permissions: ['notifications', 'idleDetection', 'windowManagement'],

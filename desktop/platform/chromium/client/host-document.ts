@@ -206,14 +206,16 @@ function watch(id: string, frame: ControlledFrame, seen: boolean) {
     tell({ type: 'new-window', frame: id, request, url: event.targetUrl });
   });
   on<DialogEvent>('dialog', (event) => {
-    if (seen) void answerDialog(frame.ownerDocument, event);
+    if (seen) void answerDialog(frame, event);
   });
 }
 
-async function answerDialog(owner: Document, event: DialogEvent) {
+async function answerDialog(frame: ControlledFrame, event: DialogEvent) {
   const { messageType, messageText, dialog } = event;
   event.preventDefault();
-  const reply = await ask(owner, {
+  const reply = await ask(frame.ownerDocument, {
+    // Another site's question must not pass for one of the app's.
+    ...(frame.className !== 'app' && { title: new URL(frame.src).host }),
     message: messageText,
     detail: '',
     buttons: messageType === 'alert' ? ['OK'] : ['Cancel', 'OK'],
