@@ -1,6 +1,7 @@
 import type { Request } from 'express';
 import { refuse } from '../base/errors.ts';
 import type { Reader } from '../store/database.ts';
+import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
 import { type AuthContext, isOwner } from './context.ts';
 import { toNullableInt, toNumber } from '../base/values.ts';
 
@@ -31,6 +32,11 @@ export function createAccessScope(db: Reader) {
     canAccessCreator(auth, creatorId) &&
     db.value('SELECT 1 FROM creators WHERE id = ? AND agency_id = ?', [creatorId, auth!.agency.id]) === 1;
 
+  /** The same without the hidden placeholder, which has nothing to sell: no copy of the workspace would hold it. */
+  const canSellForCreator = (auth: AuthContext | null, creatorId: number): boolean =>
+    canOperateCreator(auth, creatorId) &&
+    db.value('SELECT platform_creator_id FROM creators WHERE id = ?', [creatorId]) !== PLACEHOLDER_CREATOR_ID;
+
   /** The scope for a requested creator id or `all`; null when the member may see no such creator. */
   function scopedCreatorId(request: { auth: AuthContext | null }, requested: unknown = 'all'): Scope | null {
     const { auth } = request;
@@ -45,7 +51,7 @@ export function createAccessScope(db: Reader) {
     return id !== null && canOperateCreator(auth, id) ? String(id) : null;
   }
 
-  return { assignedCreatorIds, canAccessCreator, canOperateCreator, scopedCreatorId };
+  return { assignedCreatorIds, canAccessCreator, canOperateCreator, canSellForCreator, scopedCreatorId };
 }
 
 /** The creators that a list request may show, by its `creatorId`. */

@@ -1,5 +1,6 @@
 import { type JsonObject, isRecord, recordOf, safeJsonArray, toNullableInt, toText } from '../base/values.ts';
 import type { Reader } from '../store/database.ts';
+import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
 import { findVaultItem } from './vault-lookup.ts';
 
 export const MAX_SCRIPT_MEDIA_ITEMS = 20;
@@ -70,7 +71,7 @@ export function scriptVaultScopeError(
   const owners = db.all<{ creator_id: number }>(
     `SELECT v.creator_id FROM json_each(?) ids
      JOIN vault_items v ON v.id = ids.value JOIN creators c ON c.id = v.creator_id
-     WHERE c.agency_id = ?`,
+     WHERE c.agency_id = ? AND c.platform_creator_id <> '${PLACEHOLDER_CREATOR_ID}'`,
     [JSON.stringify([...ids]), agencyId],
   );
   if (owners.length < ids.size) return 'One or more media items do not belong to this workspace';

@@ -60,7 +60,7 @@ export function createScriptUseRoute(deps: {
   function readCreator(request: Request, named: unknown): number | null {
     if (!named) return null;
     const id = toNullableInt(named);
-    return id !== null && scope.canOperateCreator(signedIn(request), id)
+    return id !== null && scope.canSellForCreator(signedIn(request), id)
       ? id
       : refuse(404, 'Creator not found');
   }

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { ensureDefaultCreator } from '../store/defaults.ts';
 import { type Member, type TestService, startTestService } from '../testing/test-service.ts';
 import { attributePurchaseToPpv, confirmPreparedPpvFromMessage, recordPreparedOffer } from './offers.ts';
 import { ondiScriptMediaItems } from './script-media.ts';
@@ -265,4 +266,17 @@ describe('offers', () => {
       ),
     ).toEqual({ sale_count: 1, revenue_cents: 1500, purchase_amount_cents: 1500 });
   });
+});
+
+test('the hidden placeholder has no scripts and offers, and lends no media', async () => {
+  const hidden = ensureDefaultCreator(service.db, owner.agencyId)!.id;
+  const { id: vault_item_id } = service.db.run(
+    "INSERT INTO vault_items (creator_id, title, category) VALUES (?, 'Set', 'All')",
+    [hidden],
+  );
+  expect((await save({ title: 'Hi', body: 'Hello', creatorId: hidden })).status).toBe(404);
+  const shared = { title: 'Hi', body: 'Hello', creatorId: null };
+  expect((await save({ ...shared, media_items: [{ vault_item_id }] })).status).toBe(422);
+  const { id } = (await save(shared)).body;
+  expect((await owner.post(`/api/scripts/${id}/use`, { creatorId: hidden })).status).toBe(404);
 });

@@ -109,7 +109,7 @@ export function createScriptRoutes(deps: { db: Writer; scope: AccessScope; works
       return isOwner(auth) ? null : refuse(403, 'Choose a creator assigned to your account');
     }
     const id = toNullableInt(creatorId);
-    return id !== null && scope.canOperateCreator(auth, id) ? id : refuse(404, 'Creator not found');
+    return id !== null && scope.canSellForCreator(auth, id) ? id : refuse(404, 'Creator not found');
   }
 
   return { list, create, update, remove } satisfies Record<string, RequestHandler>;
