@@ -105,6 +105,8 @@ test('a page goes only where its guard lets it, and so do its pop-ups', async ()
   const url = await serve({
     '/page': '<title>Page</title>',
     '/away': (_request, response) => response.writeHead(302, { location: url('evil') }).end(),
+    '/later': (_request, response) =>
+      void setTimeout(() => response.writeHead(302, { location: url('evil') }).end(), 1_500),
     '/': '<title>Evil</title>',
   });
   const guard: PageGuard = {
@@ -138,6 +140,13 @@ test('a page goes only where its guard lets it, and so do its pop-ups', async ()
   await popup.run('close()').catch(() => undefined);
   await vi.waitFor(() => expect(popup.alive).toBe(false), 5_000);
   expect(created).toHaveLength(1);
+
+  // Several at once, one of which is sent elsewhere when its guard has only just come.
+  await page.run("open('/later'); open('/page'); open('/page'); undefined");
+  await vi.waitFor(() => expect(created).toHaveLength(4), 10_000);
+  const popups = () => platform.pages().filter(({ kind }) => kind === 'popup');
+  const there = url('page', '/page');
+  await vi.waitFor(() => expect(popups().map((one) => one.url)).toEqual([there, there]), 5_000);
 });
 
 test("an observer sees a page's answers, socket messages and request headers", async () => {

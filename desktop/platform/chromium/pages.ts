@@ -52,10 +52,12 @@ export class Pages {
       this.find(frame)?.emit('load-failed', { url, code, description });
     });
     host.on('popup-closed', ({ popup }) => this.find(popup)?.ended());
+    // One after the other: a new pop-up is known by being the only one that is not known yet.
+    let opening = Promise.resolve();
     host.on('new-window', (request) => {
-      this.#openWindow(request, frames).catch((error: Error) => {
-        console.warn(`[dovra] A pop-up could not be opened: ${error.message}`);
-      });
+      opening = opening
+        .then(() => this.#openWindow(request, frames))
+        .catch((error: Error) => console.warn(`[dovra] A pop-up could not be opened: ${error.message}`));
     });
   }
 
@@ -149,23 +151,31 @@ export class Pages {
     if (decision === 'browser') this.openLink(url);
     if (!opened || !opener) return;
 
-    const { targetId, session } = await frames.openedBy(opener.targetId, (target) =>
-      Boolean(this.#byTarget(target)),
-    );
-    const { partition } = opener;
     const guard = opener.guard.popups ?? opener.guard;
-    const size = { width: 0, height: 0 };
-    const popup = await this.#add({ id, targetId, session }, frames, {
-      kind: 'popup',
-      partition,
-      guard,
-      ...size,
-    });
-    popup.on('titled', ({ title }) => frames.host.tell('setPopupTitle', id, title));
-    frames.host.tell('setPopupTitle', id, popup.title || url);
-    // It had set off before its guard was in place, and may have been sent on to elsewhere.
-    if (popup.url !== url && /^https?:/.test(popup.url) && guard.navigate(popup.url) !== 'allow')
-      await popup.close();
+    try {
+      const target = await frames.openedBy(opener.targetId, (target) => Boolean(this.#byTarget(target)));
+      const { partition } = opener;
+      const popup = await this.#add({ id, ...target }, frames, {
+        kind: 'popup',
+        partition,
+        guard,
+        width: 0,
+        height: 0,
+      });
+      popup.on('titled', ({ title }) => frames.host.tell('setPopupTitle', id, title));
+      frames.host.tell('setPopupTitle', id, popup.title || url);
+      // It had set off before its guard was in place, and may be sent on to elsewhere.
+      const hold = () => {
+        const strayed =
+          popup.url !== url && /^https?:/.test(popup.url) && guard.navigate(popup.url) !== 'allow';
+        if (strayed) void popup.close();
+      };
+      popup.on('navigated', hold);
+      hold();
+    } catch (error) {
+      frames.host.tell('closePopup', id);
+      throw error;
+    }
   }
 
   #byTarget(targetId: string) {
