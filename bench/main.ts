@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { bigAgency, createAgency, smallAgency } from './agency.ts';
 import { serveBareRoute } from './bare-route.ts';
+import { benchCloud } from './cloud.ts';
 import { type Bench, benchCore, benchStart } from './core.ts';
 import { benchFans } from './fans.ts';
 import { type Result, holds } from './measure.ts';
@@ -16,6 +17,7 @@ const groups: Record<string, (bench: Bench) => Promise<Result[]>> = {
   core: benchCore,
   fans: benchFans,
   purchases: benchPurchases,
+  cloud: benchCloud,
   renderer: benchRenderer,
 };
 

@@ -93,6 +93,21 @@ describe('beside a local database', () => {
     expect(service.cloud.workspace('acme').state).toMatchObject({ creators: [{ id: 1 }] });
   });
 
+  test('the workspace that was here goes to the cloud before another one takes its place', async () => {
+    const service = await start({});
+    await service.stranger.post('/api/auth/register', registration);
+    service.cloud.account({ email: 'ada@example.com', agency: 'Acme' });
+    service.cloud.account({ email: 'bo@example.com' });
+    service.cloud.workspace('northern-lights').state = { tags: [{ id: 1, agency_id: 9, name: 'VIP' }] };
+    const ada = await service.signIn('ada@example.com');
+    const bo = await service.signIn('bo@example.com');
+    expect(service.cloud.workspace('acme').state.scripts).toHaveLength(5);
+    expect((await bo.get('/api/scripts')).body).toEqual([]);
+    // Her next sign-in brings it back.
+    expect((await ada.get('/api/scripts')).status).toBe(401);
+    expect((await (await service.signIn('ada@example.com')).get('/api/scripts')).body).toHaveLength(5);
+  });
+
   test('a cloud workspace doesn’t replace another one that exists nowhere else', async () => {
     const service = await start({});
     const local = service.owner('Only here');

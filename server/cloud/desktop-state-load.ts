@@ -7,7 +7,7 @@ import { openStaging } from '../store/staging.ts';
 import type { ReceivedState } from './desktop-state-reader.ts';
 import { desktopStateTables } from './workspace-tables.ts';
 
-const rowsInStep = 500;
+const rowsInStep = 2000;
 
 export type HydrateDesktopState = (
   agencyId: number,
@@ -55,7 +55,7 @@ async function hydrate(
 }
 
 /**
- * Restores the rows of one table, some hundred at each step: a transaction for every row would take longer than the
+ * Restores the rows of one table, two thousand at each step: a transaction for every row would take longer than the
  * rows. Members that are no columns are dropped, and columns that a row lacks take their defaults.
  */
 function* insertRows(

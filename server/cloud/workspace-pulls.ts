@@ -47,7 +47,7 @@ export function createWorkspacePulls(deps: {
   async function load(agencyId: number, token: string): Promise<void> {
     // The session that the agency is bound to may have ended with changes still unsaved.
     const tie = ties.get(agencyId);
-    if (tie?.signedOut) tie.token = token;
+    if (tie?.failure === 'signed out') tie.token = token;
     for (let attempt = 1; ; attempt++) {
       // The rows that are about to go have to be in the cloud first, this agency's and any other's.
       await saves.saveAll();
@@ -57,6 +57,7 @@ export function createWorkspacePulls(deps: {
         if (!state) {
           // A durable database keeps its rows; the next save brings them to the cloud.
           ties.bind(agencyId, token, revision);
+          ties.get(agencyId)!.dirty = true;
           return;
         }
         if (holdsRowsOfOthers(agencyId)) {
@@ -81,7 +82,8 @@ export function createWorkspacePulls(deps: {
 
   /** Whether an agency that isn't safe in the cloud has anything to lose. */
   function holdsRowsOfOthers(agencyId: number): boolean {
-    const safe = [agencyId, ...ties.all().map((tie) => tie.agencyId)];
+    const saved = ties.all().filter((tie) => !isUnsaved(tie) && !tie.failure);
+    const safe = [agencyId, ...saved.map((tie) => tie.agencyId)];
     return (
       db.value(
         `SELECT 1 FROM agencies a

@@ -65,7 +65,7 @@ export function createWorkspaceSaves(deps: {
       tie.unanswered.clear();
       return answer.body;
     } catch (error) {
-      if (isOutage(error)) {
+      if (failureOf(error) === 'outage') {
         const sent = await readEnvelope(new Blob(['{"state":', state, '}']).stream());
         tie.unanswered.add(await stateFingerprint(sent.state!));
       }
@@ -81,12 +81,12 @@ export function createWorkspaceSaves(deps: {
       .then(
         (outcome) => {
           tie.failures = 0;
-          tie.signedOut = false;
+          tie.failure = undefined;
           return outcome;
         },
         (error: unknown) => {
-          tie.signedOut = error instanceof CloudAccountError && error.status === 401;
-          if (isOutage(error) && ties.get(tie.agencyId) === tie) retryLater(tie);
+          tie.failure = failureOf(error);
+          if (tie.failure === 'outage' && ties.get(tie.agencyId) === tie) retryLater(tie);
           throw error;
         },
       )
@@ -153,7 +153,7 @@ export function createWorkspaceSaves(deps: {
       try {
         await syncDesktopStateToCloud(tie.agencyId);
       } catch (error) {
-        if (isOutage(error)) throw error;
+        if (failureOf(error) === 'outage') throw error;
         log.warn(`Cloud workspace save refused: ${errorMessage(error)}`);
       }
     }
@@ -172,6 +172,9 @@ export function createWorkspaceSaves(deps: {
   return { desktopState, queueDesktopStateSync, saveNow, saveAll, holdSaves };
 }
 
-/** The cloud gave no answer, or none that decides anything. Everything else is a refusal. */
-const isOutage = (error: unknown): boolean =>
-  !(error instanceof CodedError) && !(error instanceof CloudAccountError && error.status < 500);
+function failureOf(error: unknown): NonNullable<Tie['failure']> {
+  if (error instanceof CodedError) return 'refused';
+  // Without an answer, or with one that decides nothing, another try may succeed.
+  if (!(error instanceof CloudAccountError) || error.status >= 500) return 'outage';
+  return error.status === 401 ? 'signed out' : 'refused';
+}

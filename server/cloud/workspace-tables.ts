@@ -86,6 +86,10 @@ function isChosen(table: string, row: string): string {
 }
 
 function isLinked({ column, parent }: Link, row: string): string {
+  // An agency has few creators, so they are listed once. The plus sign keeps the rows in the order of their ids.
+  if (parent === 'creators') {
+    return `+${row}.${column} IN (SELECT id FROM creators WHERE ${isChosen(parent, 'creators')})`;
+  }
   const other = `${row}_${column}`;
   return `EXISTS (SELECT 1 FROM ${parent} ${other} WHERE ${other}.id = ${row}.${column} AND ${isChosen(parent, other)})`;
 }

@@ -17,8 +17,8 @@ export interface Tie {
   /** Another try after a failed save; it doesn't keep pulls away. */
   retry?: Timer;
   failures: number;
-  /** The cloud no longer takes saves with this session. They can go up with the next one. */
-  signedOut: boolean;
+  /** Why the last save failed. What it should have taken up may exist nowhere else. */
+  failure?: 'outage' | 'signed out' | 'refused';
   saving?: Promise<SaveOutcome>;
   pulling?: Promise<RefreshOutcome>;
   /** Requests under way that may have changed something already. */
@@ -47,7 +47,7 @@ export interface RefreshOutcome {
 
 export type WorkspaceTies = ReturnType<typeof createWorkspaceTies>;
 
-const atRest = { dirty: false, failures: 0, signedOut: false, changing: 0, holds: 0 };
+const atRest = { dirty: false, failures: 0, changing: 0, holds: 0 };
 
 export function createWorkspaceTies(clock: Clock) {
   const ties = new Map<number, Tie>();

@@ -1,0 +1,85 @@
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { systemClock } from '../server/base/clock.ts';
+import { desktopStateRows } from '../server/cloud/desktop-state-export.ts';
+import { createHydrateDesktopState } from '../server/cloud/desktop-state-load.ts';
+import { readEnvelope } from '../server/cloud/desktop-state-reader.ts';
+import { desktopStateTables } from '../server/cloud/workspace-tables.ts';
+import { type Store, openDatabase } from '../server/store/database.ts';
+import { prepareDatabase } from '../server/store/prepare.ts';
+import { agencyId } from './agency.ts';
+import type { Bench } from './core.ts';
+import type { Result } from './measure.ts';
+
+/**
+ * Saving and loading a whole workspace, as cloud-only mode does after every change and at sign-in. The service answers
+ * meanwhile, so what counts is its longest pause.
+ */
+export async function benchCloud({ big }: Pick<Bench, 'big'>): Promise<Result[]> {
+  const file = openDatabase(big.path, { readonly: true });
+  const state = await desktopStateRows(file, agencyId);
+
+  const db = openDatabase(':memory:');
+  prepareDatabase(db, {
+    clock: systemClock,
+    log: { info() {}, warn() {}, error() {} },
+    skipLegacyImport: true,
+  });
+  db.run("INSERT INTO agencies (id, name, slug) VALUES (?, 'Benchmark', 'benchmark')", [agencyId]);
+  const load = await watch(async () => {
+    const envelope = await readEnvelope(new Blob(['{"revision":1,"state":', state, '}']).stream());
+    await createHydrateDesktopState(db)(agencyId, envelope.state!);
+  });
+  const save = await watch(() => desktopStateRows(db, agencyId));
+  const plain = await watch(() => stringifyRows(db));
+  file.close();
+  db.close();
+
+  const size = `${Math.round(state.size / 1e6)} MB`;
+  return [
+    {
+      name: 'Load of the big workspace: its longest pause, as a part of the whole',
+      ratio: load.pause / load.total,
+      limit: { atMost: 0.25 },
+      details: `${seconds(load.pause)} of ${seconds(load.total)}, ${size}`,
+    },
+    {
+      name: 'Export of the big workspace: its longest pause, against writing it in one go from objects',
+      ratio: save.pause / plain.total,
+      limit: { atMost: 0.25 },
+      details: `${seconds(save.pause)} against ${seconds(plain.total)}`,
+    },
+    {
+      name: 'Export of the big workspace: the whole, against the same',
+      ratio: save.total / plain.total,
+      limit: { atMost: 1.5 },
+      details: `${seconds(save.total)} against ${seconds(plain.total)}`,
+    },
+  ];
+}
+
+const seconds = (ms: number): string => `${(ms / 1000).toFixed(2)} s`;
+
+async function watch(work: () => unknown): Promise<{ total: number; pause: number }> {
+  const delay = monitorEventLoopDelay({ resolution: 5 });
+  delay.enable();
+  const start = performance.now();
+  await work();
+  const total = performance.now() - start;
+  // A pause shows when the loop has turned once more.
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  delay.disable();
+  return { total, pause: delay.max / 1e6 };
+}
+
+/** The obvious way, a thousand rows at a time so that they fit into memory. */
+function stringifyRows(db: Store): number {
+  let length = 0;
+  for (const [, table] of desktopStateTables) {
+    for (let offset = 0, done = false; !done; offset += 1000) {
+      const rows = db.all(`SELECT * FROM ${table} WHERE rowid > ? AND rowid <= ?`, [offset, offset + 1000]);
+      length += Buffer.byteLength(JSON.stringify(rows));
+      done = offset > db.value<number>(`SELECT COALESCE(MAX(rowid), 0) FROM ${table}`)!;
+    }
+  }
+  return length;
+}
