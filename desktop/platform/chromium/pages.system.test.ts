@@ -116,7 +116,7 @@ test('a page goes only where its guard lets it, and so do its pop-ups', async ()
   const platform = await startPlatform();
   const page = await platform.openHiddenPage({ partition: 'persist:a', width: 800, height: 600, guard });
   await page.load(url('page', '/page'));
-  for (const address of [url('evil'), url('page', '/away')]) {
+  for (const address of [url('evil'), url('page', '/away'), 'tel:1']) {
     await page.run(`location.href = ${JSON.stringify(address)}; undefined`);
     await new Promise((resolve) => setTimeout(resolve, 300));
     expect(await page.run('document.title')).toBe('Page');

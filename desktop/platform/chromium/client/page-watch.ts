@@ -22,6 +22,11 @@ const start = () => {
 if (document.readyState === 'loading') addEventListener('DOMContentLoaded', start);
 else start();
 
+// The guard sees what goes over the network. A link to another program, such as `tel:`, would only end in an error page.
+navigation.addEventListener('navigate', (event) => {
+  if (!/^(https?|blob|about):/.test(event.destination.url)) event.preventDefault();
+});
+
 // Cookies that the page's own scripts set; the engine tells of those that servers send. The store tells of changes only
 // from a moment after it was asked to, so the page's start counts as one.
 addEventListener('load', () => pageHost.send('cookies-changed'));
