@@ -1,5 +1,5 @@
 /** Puts what pages download into the user's own folder, under a name that is still free there. */
-import { copyFile, constants, mkdir, readFile, rm } from 'node:fs/promises';
+import { copyFile, constants, mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join, parse } from 'node:path';
 import type { Connection } from './connection.ts';
@@ -7,6 +7,10 @@ import type { Connection } from './connection.ts';
 export async function followDownloads({ browser }: Connection, workFolder: string): Promise<void> {
   const names = new Map<string, string>();
   await mkdir(workFolder, { recursive: true });
+  // What a browser that was killed had begun. Whole files stay: they are all that is left of a hand-over that failed.
+  for (const name of await readdir(workFolder)) {
+    if (name.endsWith('.crdownload')) await rm(join(workFolder, name), { force: true });
+  }
   browser.on('Browser.downloadWillBegin', ({ guid, suggestedFilename }) =>
     names.set(guid, suggestedFilename),
   );
