@@ -1,10 +1,5 @@
 import { join } from 'node:path';
-
-/**
- * The outside services' built-in addresses use a reserved name that can't exist, so that nothing leaves the machine
- * before a real address is set.
- */
-const productDomain = 'dovra.invalid';
+import { productDomain } from '../../shared/product.ts';
 
 export interface Settings {
   appRoot: string;
