@@ -9,11 +9,13 @@ import type { Session } from './session.ts';
  */
 export function keepAccountLanguage(service: Service, session: Session, preferences: Preferences) {
   let adopt = preferences.startedWithoutLanguage;
+  let storing = false;
   let compared = '';
 
   const compare = () => {
     const { auth } = session.state.getState();
-    if (!auth.ready || !auth.authenticated || !auth.user) return;
+    // A choice made while another is being stored is compared once that has ended, so the last one wins.
+    if (storing || !auth.ready || !auth.authenticated || !auth.user) return;
     const account = auth.user.preferredLanguage;
     if (adopt) {
       adopt = false;
@@ -24,16 +26,18 @@ export function keepAccountLanguage(service: Service, session: Session, preferen
     const pair = `${auth.user.id} ${account} ${language}`;
     if (pair === compared) return;
     compared = pair;
-    if (account !== language) void store(language, pair);
+    if (account !== language) void store(language);
   };
 
-  async function store(preferredLanguage: string, pair: string) {
+  async function store(preferredLanguage: string) {
+    storing = true;
     const response = await service
       .send('/api/auth/language', { method: 'PATCH', body: { preferredLanguage } })
       .catch(() => null);
-    if (!response?.ok) return;
-    const { user } = await readObject(response);
-    if (user && pair === compared) session.merge({ user: user as PublicUser });
+    const { user } = response?.ok ? await readObject(response) : {};
+    storing = false;
+    if (user && session.state.getState().auth.authenticated) session.merge({ user: user as PublicUser });
+    else compare();
   }
 
   session.state.subscribe(compare);
