@@ -15,6 +15,7 @@ import { createPreferences, type Preferences, type Theme } from './state/prefere
 import { createSession, type Session } from './state/session.ts';
 import { createWorkspace, type Workspace } from './state/workspace.ts';
 import { isLanguage, textsFor, type Texts } from './texts/texts.tsx';
+import { isOwner } from './views/access.ts';
 
 /** The window's state and the actions on it. Screens read it; none of it needs a page to be tested. */
 export interface AppWindow {
@@ -51,11 +52,11 @@ export function createAppWindow(environment: Environment, theme: Theme): AppWind
     clock,
     page,
     texts,
-    onLoggedOut() {
+    onEnded(address) {
       cache.clear();
       workspace.clear();
       navigation.reset();
-      page.leaveFor('/');
+      page.leaveFor(address);
     },
   });
   keepAccountLanguage(service, session, preferences);
@@ -96,12 +97,13 @@ export function startAppWindow(app: AppWindow, window: Window) {
   preferences.start();
   watchForUpdates(bridge, clock, window);
   whileSignedIn(session, ({ agency }) => {
-    const isOwner = agency.role !== 'manager';
-    workspace.load(isOwner);
+    const owner = isOwner(agency);
+    void workspace.loadCreators();
+    if (owner) void workspace.loadEmployees();
     bridge.notifyAuthenticated?.();
     const stopFollowing = sync.follow();
     // The service admits only owners to the channel.
-    const leaveRealtime = isOwner ? joinRealtime(realtimeHandlers(workspace, bridge)) : undefined;
+    const leaveRealtime = owner ? joinRealtime(realtimeHandlers(workspace, bridge)) : undefined;
     return () => {
       stopFollowing();
       leaveRealtime?.();

@@ -75,6 +75,27 @@ test('a refused logout keeps everything; a confirmed one leaves nothing behind',
   expect(world.visits).toEqual(['/']);
 });
 
+test('a session that was ended elsewhere leaves nothing on screen; a wrong password ends none', async () => {
+  const world = fakeEnvironment({ routes: { [check]: signedIn, 'GET /api/creators': { status: 401 } } });
+  const { session, workspace } = createAppWindow(world, 'dark');
+  session.start();
+  await settled();
+  workspace.creators.set([{ id: 7 } as never]);
+  const refused = async (answer: object) => {
+    world.routes[check] = answer;
+    await workspace.reloadCreators().catch(() => undefined);
+    await settled();
+  };
+
+  await refused(signedIn);
+  await refused({ status: 503 });
+  expect(session.state.getState().auth.authenticated).toBe(true);
+  await refused({ status: 401, body: { authenticated: false, code: 'session_revoked' } });
+  expect(session.state.getState().auth.authenticated).toBe(false);
+  expect(workspace.creators.state.getState().value).toEqual([]);
+  expect(world.visits).toEqual(['/?auth=login']);
+});
+
 test('a sign-in leaves its marks for the page that it loads', async () => {
   const world = fakeEnvironment();
   const app = createAppWindow(world, 'dark');
@@ -114,4 +135,31 @@ test('a window without a language takes the account’s; one with a language sto
   preferences.setLanguage('en');
   await settled();
   expect(session.state.getState().auth.user?.preferredLanguage).toBe('en');
+});
+
+test('the last of several quick language choices is the one that the account keeps', async () => {
+  let account = 'en';
+  const answers: (() => void)[] = [];
+  const world = fakeEnvironment({
+    routes: {
+      [check]: { body: { authenticated: true, agency, user: { ...user, preferredLanguage: account } } },
+      'PATCH /api/auth/language': async ({ body }) => {
+        account = body.preferredLanguage;
+        await new Promise<void>((resolve) => answers.push(resolve));
+        return { body: { user: { ...user, ...body } } };
+      },
+    },
+    stored: { dovraLanguage: 'en' },
+  });
+  const { session, preferences } = createAppWindow(world, 'dark');
+  session.start();
+  await settled();
+  preferences.setLanguage('sv');
+  await settled();
+  preferences.setLanguage('en');
+  for (let round = 0; round < 3; round++) {
+    answers.shift()?.();
+    await settled();
+  }
+  expect(account).toBe('en');
 });

@@ -41,8 +41,8 @@ interface Dependencies {
   clock: Clock;
   page: Pick<Page, 'onOnline'>;
   texts: () => Texts;
-  /** Runs after the service has confirmed a logout. */
-  onLoggedOut: () => void;
+  /** Runs once the service knows the session no more, with the address to go on at. */
+  onEnded: (address: string) => void;
 }
 
 const signedOut: AuthState = { ready: false, authenticated: false, user: null, agency: null };
@@ -50,12 +50,13 @@ const signedOut: AuthState = { ready: false, authenticated: false, user: null, a
 /** Checks follow after 3, 6, 12 and then every 24 seconds. */
 export const retryDelay = (attempt: number) => Math.min(30_000, 3_000 * 2 ** Math.min(attempt, 3));
 
-export function createSession({ service, clock, page, texts, onLoggedOut }: Dependencies): Session {
+export function createSession({ service, clock, page, texts, onEnded }: Dependencies): Session {
   const state = createStore<SessionState>(() => ({ auth: signedOut, isLoggingOut: false, logoutError: '' }));
   const setAuth = (auth: AuthState) => state.setState({ auth });
   let attempt = 0;
   let latestCheck = 0;
   let stopWaiting: (() => void) | undefined;
+  let asking = false;
 
   async function check() {
     const mine = ++latestCheck;
@@ -87,6 +88,31 @@ export function createSession({ service, clock, page, texts, onLoggedOut }: Depe
     stopWaiting = undefined;
   }
 
+  const isSignedIn = () => {
+    const { auth, isLoggingOut } = state.getState();
+    return auth.authenticated && !isLoggingOut;
+  };
+
+  function end(address: string) {
+    state.setState({ auth: signedOut, isLoggingOut: false });
+    onEnded(address);
+  }
+
+  /**
+   * A refused request may only mean a wrong password. When the session itself is over, ended on another device
+   * or by the workspace's owner, nothing of the workspace stays on screen.
+   */
+  async function leaveIfEnded() {
+    if (asking || !isSignedIn()) return;
+    asking = true;
+    const auth = await readSession(service);
+    asking = false;
+    if (isSignedIn() && !auth.authenticated && !auth.unavailable) end('/?auth=login');
+  }
+  service.observe((outcome) => {
+    if ('status' in outcome && outcome.status === 401) void leaveIfEnded();
+  });
+
   return {
     state,
     start: () => void check(),
@@ -117,8 +143,7 @@ export function createSession({ service, clock, page, texts, onLoggedOut }: Depe
         state.setState({ isLoggingOut: false, logoutError: messageOf(error, fallback) });
         return;
       }
-      state.setState({ auth: signedOut, isLoggingOut: false });
-      onLoggedOut();
+      end('/');
     },
   };
 }
