@@ -9,6 +9,8 @@ export interface AuthAnswer {
   field?: string;
   fields?: FieldErrors;
   devResetToken?: string;
+  /** After too many attempts: the seconds until the next one is taken. */
+  retryAfter?: number;
   nonJson?: boolean;
   preview?: string;
 }

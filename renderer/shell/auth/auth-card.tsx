@@ -1,8 +1,8 @@
-import { Button } from '@mantine/core';
 import { useRef, type ReactNode } from 'react';
 import { useStore } from 'zustand';
 import { useTexts, type Texts } from '../texts/texts.tsx';
 import { Notice } from '../ui/notice.tsx';
+import { WorkButton } from '../ui/work-button.tsx';
 import styles from './auth-card.module.css';
 import { AuthFields } from './auth-fields.tsx';
 import type { AuthForm, AuthMode } from './auth-form.ts';
@@ -46,9 +46,14 @@ export function AuthCard({ form }: { form: AuthForm }) {
         <AuthFields key={mode} form={form} />
         <Notice tone="bad">{error}</Notice>
         <Notice tone="good">{notice}</Notice>
-        <Button type="submit" size="md" disabled={busy} aria-busy={busy}>
+        {mode === 'login' && (
+          <button type="button" className={styles.link} onClick={() => form.switchMode('forgot')}>
+            {t('forgotPassword')}
+          </button>
+        )}
+        <WorkButton type="submit" size="md" busy={busy}>
           {busy ? t('working') : submitLabel(mode, texts)}
-        </Button>
+        </WorkButton>
       </form>
       <Ways form={form} mode={mode} texts={texts} />
       <Legal texts={texts} />
@@ -110,10 +115,7 @@ function submitLabel(mode: AuthMode, { t }: Texts) {
 /** The ways from one form to the others. */
 function Ways({ form, mode, texts: { t, say } }: { form: AuthForm; mode: AuthMode; texts: Texts }) {
   const ways: Record<AuthMode, [AuthMode, string][]> = {
-    login: [
-      ['forgot', t('forgotPassword')],
-      ['register', say('Create new account', 'Skapa nytt konto')],
-    ],
+    login: [['register', say('Create new account', 'Skapa nytt konto')]],
     register: [['login', say('I already have an account', 'Jag har redan ett konto')]],
     forgot: [
       ['login', t('backToLogin')],
@@ -125,7 +127,7 @@ function Ways({ form, mode, texts: { t, say } }: { form: AuthForm; mode: AuthMod
   return (
     <div className={styles.ways}>
       {ways[mode].map(([to, label]) => (
-        <button key={to} type="button" onClick={() => form.switchMode(to)}>
+        <button key={to} type="button" className={styles.link} onClick={() => form.switchMode(to)}>
           {label}
         </button>
       ))}

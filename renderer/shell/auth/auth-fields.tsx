@@ -8,7 +8,7 @@ import { PasswordStrengthMeter } from './password-strength.tsx';
 
 const exampleEmail = 'name@youragency.com';
 
-/** The fields of the current mode, in the order in which they are filled in. */
+/** The fields of the current mode. */
 export function AuthFields({ form }: { form: AuthForm }) {
   const { mode } = useStore(form.state);
   switch (mode) {
@@ -16,10 +16,10 @@ export function AuthFields({ form }: { form: AuthForm }) {
       return (
         <>
           <NameField form={form} />
+          <TermsField form={form} />
           <AgencyField form={form} />
           <EmailField form={form} />
           <NewPasswordFields form={form} />
-          <TermsField form={form} />
         </>
       );
     case 'login':

@@ -1,12 +1,12 @@
 import { describe, expect, test } from 'vitest';
-import { fakeEnvironment } from '../../testing/fake-environment.ts';
+import { fakeEnvironment, type Route } from '../../testing/fake-environment.ts';
 import { createService } from '../data/service.ts';
 import { textsFor } from '../texts/texts.tsx';
 import { parseAuthResponse } from './auth-answer.ts';
 import { createAuthForm } from './auth-form.ts';
 import { passwordScore } from './auth-rules.ts';
 
-function openForm(query = '', routes: Record<string, { status?: number; body?: unknown }> = {}) {
+function openForm(query = '', routes: Record<string, Route> = {}) {
   const world = fakeEnvironment({ routes });
   const arrived: unknown[] = [];
   const form = createAuthForm({
@@ -87,6 +87,27 @@ test('the service’s faults reach their fields', async () => {
   world.routes['POST /api/auth/password-reset/confirm'] = 'no network';
   await form.submit();
   expect(state()).toMatchObject({ error: 'Dovra did not answer', errors: {} });
+});
+
+test('someone who has gone on to another form is not called back by an old answer', async () => {
+  let answer = (_answer: object) => {};
+  const { form, state } = openForm('', {
+    'POST /api/auth/password-reset/request': () => new Promise((resolve) => (answer = resolve)),
+  });
+  form.switchMode('forgot');
+  const sent = form.submit();
+  form.switchMode('login');
+  form.change('password', long);
+  answer({ body: { ok: true, devResetToken: 'xyz' } });
+  await sent;
+  expect(state()).toMatchObject({ mode: 'login', notice: '', busy: false, values: { password: long } });
+});
+
+test('too many attempts say how long to wait', async () => {
+  const body = { error: 'Too many attempts.', retryAfter: 840 };
+  const { form, state } = openForm('auth=login', { 'POST /api/auth/login': { status: 429, body } });
+  await form.submit();
+  expect(state().error).toBe('Too many attempts. The next attempt is possible in 14 minutes.');
 });
 
 test('a reset code made for development moves on with its code filled in', async () => {

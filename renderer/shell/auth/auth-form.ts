@@ -50,6 +50,8 @@ interface Dependencies {
   onAuthenticated: (payload: AuthPayload) => void;
 }
 
+/** The forms whose success opens the workspace. */
+const signingIn = new Set<AuthMode>(['register', 'login', 'invite']);
 const termsVersion = '2026-08-11';
 const noPasswords = { password: '', confirmPassword: '', resetPassword: '', resetConfirmPassword: '' };
 const clean = { errors: {}, error: '', notice: '' };
@@ -103,11 +105,8 @@ export function createAuthForm({ service, texts, query, onAuthenticated }: Depen
       }
       return setState({ notice: textOr(answer.message, t('resetInstructionsReady')) });
     }
-    if (mode === 'reset') {
-      switchMode('login');
-      return setState({ notice: textOr(answer.message, t('passwordUpdatedLogin')) });
-    }
-    onAuthenticated(answer as unknown as AuthPayload);
+    switchMode('login');
+    setState({ notice: textOr(answer.message, t('passwordUpdatedLogin')) });
   }
 
   function showFailure(mode: AuthMode, answer: AuthAnswer) {
@@ -118,7 +117,10 @@ export function createAuthForm({ service, texts, query, onAuthenticated }: Depen
     }
     // A reset names its field "password", as the service knows it.
     const field = mode === 'reset' && answer.field === 'password' ? 'resetPassword' : answer.field;
-    setState({ error, errors: answer.fields ?? (field ? { [field]: error } : {}) });
+    setState({
+      error: error + waitingTime(answer, texts()),
+      errors: answer.fields ?? (field ? { [field]: error } : {}),
+    });
   }
 
   return {
@@ -135,19 +137,32 @@ export function createAuthForm({ service, texts, query, onAuthenticated }: Depen
       const fault = validate(mode, values, texts());
       if (fault) return setState({ ...clean, ...fault });
       setState({ ...clean, busy: true });
+      // Whoever has gone on to another form meanwhile isn't called back.
+      const isStillHere = () => getState().mode === mode;
       try {
         const { path, body } = requestOf(mode, values, texts().language);
         const response = await service.send(path, { method: 'POST', body });
         const answer = await parseAuthResponse(response);
-        if (response.ok) showSuccess(mode, answer);
-        else showFailure(mode, answer);
+        if (response.ok && signingIn.has(mode)) onAuthenticated(answer as unknown as AuthPayload);
+        else if (isStillHere()) (response.ok ? showSuccess : showFailure)(mode, answer);
       } catch (error) {
-        setState({ error: messageOf(error, texts().t('couldNotAuthenticate')) });
+        if (isStillHere()) setState({ error: messageOf(error, texts().t('couldNotAuthenticate')) });
       } finally {
         setState({ busy: false });
       }
     },
   };
+}
+
+function waitingTime({ retryAfter }: AuthAnswer, { say }: Texts) {
+  if (!retryAfter) return '';
+  const minutes = Math.ceil(retryAfter / 60);
+  return minutes === 1
+    ? say(' The next attempt is possible in a minute.', ' Nästa försök är möjligt om en minut.')
+    : say(
+        ` The next attempt is possible in ${minutes} minutes.`,
+        ` Nästa försök är möjligt om ${minutes} minuter.`,
+      );
 }
 
 function firstMode(query: URLSearchParams): AuthMode {
