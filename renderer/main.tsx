@@ -1,6 +1,5 @@
 import '@vitejs/plugin-react/preamble';
 import '@mantine/core/styles/baseline.layer.css';
-import '@mantine/core/styles/default-css-variables.layer.css';
 import '@mantine/core/styles/global.layer.css';
 import './shell/ui/tokens.css';
 import './shell/ui/base.css';

@@ -18,7 +18,7 @@ export const useAuth = () => useStore(useAppWindow().session.state, ({ auth }) =
 export const usePreferences = () => useStore(useAppWindow().preferences.state);
 
 export function useCreators() {
-  const { value, settled } = useStore(useAppWindow().workspace.creators.state);
+  const { value, status } = useStore(useAppWindow().workspace.creators.state);
   const sets = useMemo(() => creatorSets(value), [value]);
-  return { ...sets, settled };
+  return { ...sets, status };
 }

@@ -6,8 +6,10 @@ import { useStore } from 'zustand';
 import { messageOf } from '../data/service.ts';
 import type { InviteAnswer } from '../state/workspace.ts';
 import { useTexts, type Texts } from '../texts/texts.tsx';
+import { LoadFailure } from '../ui/load-failure.tsx';
 import { Notice } from '../ui/notice.tsx';
 import { DesktopPage } from '../ui/page.tsx';
+import { ScreenLoading } from '../ui/screen-loading.tsx';
 import { useAppWindow, useAuth, useCreators } from '../window-context.tsx';
 import styles from './employees-workspace.module.css';
 import { emptyInvite, InviteDialog } from './invite-dialog.tsx';
@@ -22,7 +24,7 @@ export default function EmployeesWorkspace() {
   const { workspace } = useAppWindow();
   const { agency } = useAuth();
   const { working: creators } = useCreators();
-  const employees = useStore(workspace.employees.state, ({ value }) => value);
+  const { value: employees, status } = useStore(workspace.employees.state);
   const texts = useTexts();
   const { t, say } = texts;
   const [pendingOnly, setPendingOnly] = useState(false);
@@ -79,25 +81,12 @@ export default function EmployeesWorkspace() {
 
   const pendingCount = employees.filter(({ kind }) => kind === 'invitation').length;
   const inDialog = inviting || leaving !== null;
-  const notices = (
-    <>
-      <Notice tone="good">{notice.success}</Notice>
-      {!inDialog && <Notice tone="bad">{notice.error}</Notice>}
-    </>
-  );
   return (
     <DesktopPage
       title={t('employees')}
       subtitle={workspaceCount(creators.length, texts)}
       actions={
         <>
-          <Button
-            variant={pendingOnly ? 'light' : 'default'}
-            aria-pressed={pendingOnly}
-            onClick={() => setPendingOnly(!pendingOnly)}
-          >
-            {t('invites')} {pendingCount}
-          </Button>
           <Button
             leftSection={<IconPlus size={15} />}
             disabled={!creators.length}
@@ -107,6 +96,13 @@ export default function EmployeesWorkspace() {
             }}
           >
             {t('addEmployee')}
+          </Button>
+          <Button
+            variant={pendingOnly ? 'light' : 'default'}
+            aria-pressed={pendingOnly}
+            onClick={() => setPendingOnly(!pendingOnly)}
+          >
+            {t('invites')} {pendingCount}
           </Button>
         </>
       }
@@ -126,17 +122,26 @@ export default function EmployeesWorkspace() {
         value={search}
         onChange={(event) => setSearch(event.currentTarget.value)}
       />
-      {notices}
-      <TeamTable
-        rows={shownRows(employees, creators, { pendingOnly, search })}
-        creators={creators}
-        emptyText={t(pendingOnly ? 'noPendingInvites' : 'noEmployeesYet')}
-        onResend={resend}
-        onRemove={(row) => {
-          setNotice(quiet);
-          setLeaving(row);
-        }}
-      />
+      <Notice tone="good">{notice.success}</Notice>
+      {!inDialog && <Notice tone="bad">{notice.error}</Notice>}
+      {status === 'loading' && <ScreenLoading />}
+      {status === 'failed' && (
+        <LoadFailure onRetry={() => workspace.loadEmployees()}>
+          {say('Your team could not be loaded.', 'Personalen kunde inte laddas.')}
+        </LoadFailure>
+      )}
+      {status === 'ready' && (
+        <TeamTable
+          rows={shownRows(employees, creators, { pendingOnly, search })}
+          creators={creators}
+          emptyText={t(pendingOnly ? 'noPendingInvites' : 'noEmployeesYet')}
+          onResend={resend}
+          onRemove={(row) => {
+            setNotice(quiet);
+            setLeaving(row);
+          }}
+        />
+      )}
       {inviting && (
         <InviteDialog
           form={invite}

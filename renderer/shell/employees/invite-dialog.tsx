@@ -4,6 +4,7 @@ import type { InviteForm } from '../state/workspace.ts';
 import { useTexts } from '../texts/texts.tsx';
 import { DesktopModal, ModalActions } from '../ui/modal.tsx';
 import { Notice } from '../ui/notice.tsx';
+import { WorkButton } from '../ui/work-button.tsx';
 import { Initial } from '../ui/initial.tsx';
 import styles from './invite-dialog.module.css';
 
@@ -78,9 +79,9 @@ export function InviteDialog(props: InviteDialogProps) {
           <Button variant="default" disabled={sending} onClick={onClose}>
             {t('cancel')}
           </Button>
-          <Button type="submit" disabled={sending}>
+          <WorkButton type="submit" busy={sending}>
             {t(sending ? 'sendingInvite' : 'sendInvite')}
-          </Button>
+          </WorkButton>
         </ModalActions>
       </form>
     </DesktopModal>

@@ -4,6 +4,7 @@ import type { TeamItem } from '../../../shared/accounts.ts';
 import { useTexts } from '../texts/texts.tsx';
 import { DesktopModal, ModalActions } from '../ui/modal.tsx';
 import { Notice } from '../ui/notice.tsx';
+import { WorkButton } from '../ui/work-button.tsx';
 
 interface RemovalDialogProps {
   row: TeamItem;
@@ -48,9 +49,9 @@ export function RemovalDialog({ row, error, onConfirm, onClose }: RemovalDialogP
         <Button variant="default" disabled={removing} onClick={onClose}>
           {t('cancel')}
         </Button>
-        <Button color="danger" disabled={removing} aria-busy={removing} onClick={() => void confirm()}>
+        <WorkButton color="danger" busy={removing} onClick={() => void confirm()}>
           {removing ? '…' : t('remove')}
-        </Button>
+        </WorkButton>
       </ModalActions>
     </DesktopModal>
   );

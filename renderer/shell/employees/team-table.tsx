@@ -41,7 +41,7 @@ export function TeamTable({ rows, creators, emptyText, onResend, onRemove }: Tea
               </div>
             </td>
             <td>
-              {row.role === 'manager' ? t('manager') : row.role}
+              <span className={styles.role}>{row.role === 'manager' ? t('manager') : row.role}</span>
               <small>{accessText(row, creators, texts)}</small>
             </td>
             <td>

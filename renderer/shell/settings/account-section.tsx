@@ -1,8 +1,9 @@
-import { Button, TextInput } from '@mantine/core';
+import { TextInput } from '@mantine/core';
 import { useStore } from 'zustand';
 import { Initial } from '../ui/initial.tsx';
 import { useTexts } from '../texts/texts.tsx';
 import { Notice } from '../ui/notice.tsx';
+import { WorkButton } from '../ui/work-button.tsx';
 import { useAppWindow, useAuth } from '../window-context.tsx';
 import { ProfileForm } from './profile-form.tsx';
 import fields from './profile-form.module.css';
@@ -25,9 +26,9 @@ export function AccountSection({ profile, outcome }: { profile: Profile; outcome
         profile={profile}
         outcome={outcome}
         action={
-          <Button variant="default" disabled={isLoggingOut} onClick={() => void session.logout()}>
+          <WorkButton variant="default" busy={isLoggingOut} onClick={() => void session.logout()}>
             {isLoggingOut ? say('Logging out...', 'Loggar ut...') : t('logout')}
-          </Button>
+          </WorkButton>
         }
       >
         <TextInput

@@ -2,6 +2,7 @@ import { Button, Checkbox, TextInput } from '@mantine/core';
 import { useTexts } from '../texts/texts.tsx';
 import { DesktopModal, ModalActions } from '../ui/modal.tsx';
 import { Notice } from '../ui/notice.tsx';
+import { WorkButton } from '../ui/work-button.tsx';
 import styles from './deletion-dialog.module.css';
 
 export const emptyDeletion = { password: '', confirmation: '', acknowledgePermanent: false };
@@ -20,7 +21,7 @@ interface DeletionDialogProps {
 export function DeletionDialog(props: DeletionDialogProps) {
   const { slug, form, setForm, running, onClose } = props;
   const { t, say } = useTexts();
-  const ready = !running && form.password !== '' && form.confirmation === slug && form.acknowledgePermanent;
+  const ready = form.password !== '' && form.confirmation === slug && form.acknowledgePermanent;
   return (
     <DesktopModal
       title={say('Permanently delete workspace', 'Radera workspace permanent')}
@@ -68,11 +69,11 @@ export function DeletionDialog(props: DeletionDialogProps) {
           <Button variant="default" disabled={running} onClick={onClose}>
             {t('cancel')}
           </Button>
-          <Button type="submit" color="danger" disabled={!ready}>
+          <WorkButton type="submit" color="danger" disabled={!ready} busy={running}>
             {running
               ? say('Deleting...', 'Raderar...')
               : say('Delete everything permanently', 'Radera allt permanent')}
-          </Button>
+          </WorkButton>
         </ModalActions>
       </form>
     </DesktopModal>

@@ -1,9 +1,11 @@
-import { Button, Switch } from '@mantine/core';
+import { Switch } from '@mantine/core';
+import '@mantine/core/styles/Switch.layer.css';
 import { useState } from 'react';
 import type { FeaturePreferences } from '../../../shared/desktop-bridge.ts';
 import { DEFAULT_FEATURE_PREFERENCES, featureKeys } from '../../../shared/feature-preferences.ts';
 import { useTexts } from '../texts/texts.tsx';
 import { Notice } from '../ui/notice.tsx';
+import { WorkButton } from '../ui/work-button.tsx';
 import { useAppWindow, usePreferences } from '../window-context.tsx';
 import { featureTexts } from './features.ts';
 import { Row, Rows, Section } from './section.tsx';
@@ -55,7 +57,9 @@ export function FeaturesSection() {
             <Row key={key} label={title} text={say(...featureTexts[key].text)}>
               <Switch
                 checked={isOn}
-                disabled={busy}
+                withThumbIndicator={false}
+                // Not disabled: that would take the keyboard's focus away with every change.
+                aria-disabled={busy || undefined}
                 aria-label={`${title}: ${isOn ? say('on', 'på') : say('off', 'av')}`}
                 onChange={() => void toggle(key)}
               />
@@ -73,9 +77,9 @@ export function FeaturesSection() {
       <Notice tone="good">{outcome.success}</Notice>
       <Notice tone="bad">{outcome.error}</Notice>
       <div>
-        <Button variant="default" disabled={busy} onClick={() => void restore()}>
+        <WorkButton variant="default" busy={busy} onClick={() => void restore()}>
           {say('Restore device defaults', 'Återställ enhetens standardval')}
-        </Button>
+        </WorkButton>
       </div>
     </Section>
   );

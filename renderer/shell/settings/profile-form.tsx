@@ -1,7 +1,7 @@
-import { Button } from '@mantine/core';
 import type { ReactNode } from 'react';
 import { useTexts } from '../texts/texts.tsx';
 import { Notice } from '../ui/notice.tsx';
+import { WorkButton } from '../ui/work-button.tsx';
 import styles from './profile-form.module.css';
 import type { Outcome } from './use-outcome.ts';
 import type { Profile } from './use-profile.ts';
@@ -29,9 +29,9 @@ export function ProfileForm({ profile, outcome, children, action }: ProfileFormP
       <Notice tone="bad">{outcome.error}</Notice>
       <Notice tone="good">{outcome.success}</Notice>
       <div className={styles.actions}>
-        <Button type="submit" disabled={profile.saving}>
+        <WorkButton type="submit" busy={profile.saving}>
           {profile.saving ? say('Saving...', 'Sparar...') : t('saveChanges')}
-        </Button>
+        </WorkButton>
         {action}
       </div>
     </form>

@@ -1,5 +1,5 @@
-import { Button } from '@mantine/core';
 import { useTexts } from '../texts/texts.tsx';
+import { WorkButton } from '../ui/work-button.tsx';
 import { ActivityLog } from './activity-log.tsx';
 import { Row, Rows, Section } from './section.tsx';
 import { TwoFactor } from './two-factor.tsx';
@@ -17,9 +17,9 @@ export function SecuritySection() {
         'En spårbar historik över viktiga konto-, team- och dataändringar i den här arbetsytan.',
       )}
       aside={
-        <Button variant="default" disabled={log.loading} onClick={() => void log.load()}>
+        <WorkButton variant="default" busy={log.loading} onClick={() => void log.load()}>
           {say('Refresh', 'Uppdatera')}
-        </Button>
+        </WorkButton>
       }
     >
       <TwoFactor onChanged={() => void log.load()} />

@@ -1,9 +1,10 @@
-import { Button, TextInput } from '@mantine/core';
+import { TextInput } from '@mantine/core';
 import { useState, type ReactNode } from 'react';
 import { act, messageOf } from '../data/service.ts';
 import { useTexts } from '../texts/texts.tsx';
 import { digitsOnly, isCode } from '../ui/code-digits.ts';
 import { Notice } from '../ui/notice.tsx';
+import { WorkButton } from '../ui/work-button.tsx';
 import { useAppWindow, useAuth } from '../window-context.tsx';
 import styles from './two-factor.module.css';
 
@@ -23,13 +24,14 @@ export function TwoFactor({ onChanged }: { onChanged: () => void }) {
   const [form, setForm] = useState(untouched);
   const { setup, code, password, busy, error } = form;
   const enabled = Boolean(user?.mfaEnabled);
+  const change = (patch: Partial<typeof untouched>) => setForm((shown) => ({ ...shown, ...patch }));
 
   async function run(route: string, body: object, fallback: string, done: (answer: object) => void) {
-    setForm({ ...form, busy: true, error: '' });
+    change({ busy: true, error: '' });
     try {
       done(await act(service, `/api/auth/mfa/${route}`, { method: 'POST', body }, fallback));
     } catch (failure) {
-      setForm({ ...form, busy: false, error: messageOf(failure, fallback) });
+      change({ busy: false, error: messageOf(failure, fallback) });
     }
   }
   const finish = (mfaEnabled: boolean) => {
@@ -45,17 +47,18 @@ export function TwoFactor({ onChanged }: { onChanged: () => void }) {
       label={label}
       autoComplete="current-password"
       value={password}
-      onChange={(event) => setForm({ ...form, password: event.currentTarget.value })}
+      onChange={(event) => change({ password: event.currentTarget.value })}
     />
   );
-  const codeField = (label: string) => (
+  const codeField = (label: string, autoFocus = false) => (
     <TextInput
+      autoFocus={autoFocus}
       label={label}
       placeholder="000000"
       inputMode="numeric"
       autoComplete="one-time-code"
       value={code}
-      onChange={(event) => setForm({ ...form, code: digitsOnly(event.currentTarget.value) })}
+      onChange={(event) => change({ code: digitsOnly(event.currentTarget.value) })}
     />
   );
 
@@ -63,7 +66,8 @@ export function TwoFactor({ onChanged }: { onChanged: () => void }) {
     if (enabled) {
       return (
         <Step
-          ready={!busy && password !== '' && isCode(code)}
+          ready={password !== '' && isCode(code)}
+          busy={busy}
           danger
           label={say('Disable 2FA', 'Stäng av 2FA')}
           onSubmit={() =>
@@ -88,18 +92,20 @@ export function TwoFactor({ onChanged }: { onChanged: () => void }) {
           </p>
           <code>{setup.secret}</code>
           <Step
-            ready={!busy && isCode(code)}
+            ready={isCode(code)}
+            busy={busy}
             label={say('Verify and enable', 'Verifiera och aktivera')}
             onSubmit={() => run('confirm', { code }, 'The code could not be verified', () => finish(true))}
           >
-            {codeField(say('Six-digit code', 'Sexsiffrig kod'))}
+            {codeField(say('Six-digit code', 'Sexsiffrig kod'), true)}
           </Step>
         </>
       );
     }
     return (
       <Step
-        ready={!busy && password !== ''}
+        ready={password !== ''}
+        busy={busy}
         label={say('Enable 2FA', 'Aktivera 2FA')}
         onSubmit={() =>
           run('setup', { password }, 'Two-factor setup unavailable', (answer) =>
@@ -141,25 +147,26 @@ export function TwoFactor({ onChanged }: { onChanged: () => void }) {
 
 interface StepProps {
   ready: boolean;
+  busy: boolean;
   danger?: boolean;
   label: string;
   onSubmit: () => Promise<void>;
   children: ReactNode;
 }
 
-function Step({ ready, danger = false, label, onSubmit, children }: StepProps) {
+function Step({ ready, busy, danger = false, label, onSubmit, children }: StepProps) {
   return (
     <form
       className={styles.step}
       onSubmit={(event) => {
         event.preventDefault();
-        if (ready) void onSubmit();
+        void onSubmit();
       }}
     >
       {children}
-      <Button type="submit" color={danger ? 'danger' : undefined} disabled={!ready}>
+      <WorkButton type="submit" color={danger ? 'danger' : undefined} disabled={!ready} busy={busy}>
         {label}
-      </Button>
+      </WorkButton>
     </form>
   );
 }

@@ -1,8 +1,8 @@
-import { Button } from '@mantine/core';
 import { useState } from 'react';
 import { act, readObject, textOr } from '../data/service.ts';
 import { useTexts } from '../texts/texts.tsx';
 import { useAppWindow, useAuth } from '../window-context.tsx';
+import { WorkButton } from '../ui/work-button.tsx';
 import { DeletionDialog, emptyDeletion } from './deletion-dialog.tsx';
 import { Row } from './section.tsx';
 import styles from './workspace-data-actions.module.css';
@@ -63,28 +63,28 @@ export function WorkspaceDataActions({ outcome }: { outcome: Outcome }) {
         }
       >
         <div className={styles.actions}>
-          <Button
+          <WorkButton
             size="xs"
             variant="default"
-            disabled={running !== null}
+            busy={running !== null}
             onClick={() => void downloadExport()}
           >
             {running === 'export'
               ? say('Preparing...', 'Förbereder...')
               : say('Download my data', 'Ladda ner min data')}
-          </Button>
-          <Button
+          </WorkButton>
+          <WorkButton
             size="xs"
             variant="default"
             className={styles.danger}
-            disabled={running !== null}
+            busy={running !== null}
             onClick={() => {
               outcome.clear();
               setAsking(true);
             }}
           >
             {say('Permanently delete workspace', 'Radera workspace permanent')}
-          </Button>
+          </WorkButton>
         </div>
       </Row>
       {asking && (

@@ -56,7 +56,7 @@ test.each([
   ['a working creator, as a manager', [creator('active')], false, undefined, 'fansly'],
 ])('with %s the employees page is locked or opens as it should', (_name, creators, owner, entry, opened) => {
   const sets = creatorSets(creators);
-  const found = railEntries(views, owner, sets).find(({ id }) => id === 'employees');
+  const found = railEntries(views, owner, { ...sets, status: 'ready' }).find(({ id }) => id === 'employees');
   expect(found && found.id + (found.locked ? '*' : '')).toBe(entry);
   expect(openView('employees', views, owner, sets)?.id).toBe(opened);
 });

@@ -20,7 +20,8 @@ export interface InviteAnswer {
 export interface Workspace {
   creators: Resource<CreatorWithStats[]>;
   employees: Resource<TeamItem[]>;
-  load(owner: boolean): void;
+  loadCreators(): Promise<void>;
+  loadEmployees(): Promise<void>;
   clear(): void;
   reloadCreators(): Promise<CreatorWithStats[]>;
   updateCreator(id: number, patch: Record<string, unknown>): Promise<unknown>;
@@ -67,10 +68,8 @@ export function createWorkspace(service: Service, cache: ResourceCache): Workspa
   return {
     creators,
     employees,
-    load(owner) {
-      void creators.load('/api/creators');
-      if (owner) void employees.load('/api/employees');
-    },
+    loadCreators: () => creators.load('/api/creators'),
+    loadEmployees: () => employees.load('/api/employees'),
     clear() {
       creators.cancel();
       employees.cancel();

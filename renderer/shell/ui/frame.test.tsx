@@ -1,11 +1,13 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { useState } from 'react';
+import { useState, type FormEvent } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { WindowState } from '../../../shared/desktop-bridge.ts';
 import { AppErrorBoundary } from './error-boundary.tsx';
+import { Look } from './look.tsx';
 import { DesktopModal } from './modal.tsx';
 import { WindowsTitleBar } from './title-bar.tsx';
+import { WorkButton } from './work-button.tsx';
 
 afterEach(() => {
   cleanup();
@@ -50,6 +52,28 @@ test('the title bar is only there on Windows and follows the shell', async () =>
   expect(document.documentElement.className).toContain('dovraWindowsDesktop');
   bar.unmount();
   expect(document.documentElement.className).toBe('');
+});
+
+test('a button at work keeps the focus and takes no second press', () => {
+  const sent = vi.fn((event: FormEvent) => event.preventDefault());
+  const form = (busy: boolean) => (
+    <Look theme="dark">
+      <form onSubmit={sent}>
+        <WorkButton type="submit" busy={busy}>
+          Save
+        </WorkButton>
+      </form>
+    </Look>
+  );
+  const { rerender } = render(form(false));
+  const button = screen.getByRole('button');
+  button.focus();
+  fireEvent.click(button);
+  rerender(form(true));
+  fireEvent.click(button);
+  expect(sent).toHaveBeenCalledTimes(1);
+  expect(button.matches(':disabled')).toBe(false);
+  expect(button.getAttribute('aria-disabled')).toBe('true');
 });
 
 test('a dialog keeps the keyboard, closes as its caller now wants, and gives the focus back', async () => {

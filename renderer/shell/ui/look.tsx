@@ -3,7 +3,6 @@ import {
   Checkbox,
   createTheme,
   MantineProvider,
-  Switch,
   TextInput,
   type CSSVariablesResolver,
   type MantineColorsTuple,
@@ -15,7 +14,6 @@ import '@mantine/core/styles/Button.layer.css';
 import '@mantine/core/styles/Input.layer.css';
 import '@mantine/core/styles/InlineInput.layer.css';
 import '@mantine/core/styles/Checkbox.layer.css';
-import '@mantine/core/styles/Switch.layer.css';
 import type { ReactNode } from 'react';
 import type { Theme } from '../state/preferences.ts';
 
@@ -50,7 +48,6 @@ const theme = createTheme({
   components: {
     Button: Button.extend({ defaultProps: { size: 'sm' } }),
     Checkbox: Checkbox.extend({ defaultProps: { size: 'xs' } }),
-    Switch: Switch.extend({ defaultProps: { size: 'sm', withThumbIndicator: false } }),
     TextInput: TextInput.extend({ defaultProps: { size: 'sm' } }),
   },
 });
@@ -78,7 +75,13 @@ const useTokens: CSSVariablesResolver = () => ({ variables: {}, light: surfaces,
 /** Gives the component library the window's own look. */
 export function Look({ theme: scheme, children }: { theme: Theme; children: ReactNode }) {
   return (
-    <MantineProvider theme={theme} forceColorScheme={scheme} cssVariablesResolver={useTokens}>
+    <MantineProvider
+      theme={theme}
+      forceColorScheme={scheme}
+      cssVariablesResolver={useTokens}
+      // The provider writes every variable itself: the library's own sheet of them would only repeat that.
+      deduplicateCssVariables={false}
+    >
       {children}
     </MantineProvider>
   );

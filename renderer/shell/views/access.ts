@@ -1,4 +1,5 @@
 import type { PublicAgency } from '../../../shared/accounts.ts';
+import type { ResourceState } from '../data/resource.ts';
 import type { CreatorSets } from '../state/creator-sets.ts';
 import type { ViewId } from '../state/navigation.ts';
 import type { View } from './views.ts';
@@ -8,15 +9,18 @@ type Entry = Pick<View, 'id' | 'ownersOnly' | 'needsCreator'>;
 /** An answer without a role is an owner's: the service refuses what a manager may not do in any case. */
 export const isOwner = (agency: Pick<PublicAgency, 'role'> | null) => (agency?.role ?? 'owner') === 'owner';
 
-/** The rail's entries for this user, and which of them wait for the first creator. */
+/** The rail's entries for this user, and which of them wait for the first creator. Nothing is locked on a guess. */
 export function railEntries<View extends Entry>(
   views: readonly View[],
   owner: boolean,
-  { kept }: Pick<CreatorSets, 'kept'>,
+  { kept, status }: Pick<CreatorSets, 'kept'> & { status: ResourceState<unknown>['status'] },
 ) {
   return views
     .filter((view) => owner || !view.ownersOnly)
-    .map((view) => ({ ...view, locked: Boolean(view.needsCreator) && kept.length === 0 }));
+    .map((view) => ({
+      ...view,
+      locked: Boolean(view.needsCreator) && status === 'ready' && kept.length === 0,
+    }));
 }
 
 /**

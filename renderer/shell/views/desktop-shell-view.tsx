@@ -1,5 +1,7 @@
-import { Suspense, useDeferredValue, useEffect } from 'react';
+import { useDeferredValue, useEffect } from 'react';
 import { useStore } from 'zustand';
+import { useTexts } from '../texts/texts.tsx';
+import { LoadFailure } from '../ui/load-failure.tsx';
 import { useAppWindow, useAuth, useCreators } from '../window-context.tsx';
 import { isOwner, openView } from './access.ts';
 import styles from './desktop-shell-view.module.css';
@@ -12,28 +14,36 @@ import { WelcomeTour } from './welcome-tour.tsx';
 
 /** The signed-in window: the rail, the current view's screen, and what lies over them. */
 export default function DesktopShellView() {
-  const { navigation } = useAppWindow();
+  const { navigation, workspace } = useAppWindow();
+  const { say } = useTexts();
   const { agency } = useAuth();
   const creators = useCreators();
   const wanted = useStore(navigation.state, ({ view }) => view);
   // Until the creators are known it is open which views are; guessing would show a screen and take it away.
-  const current = creators.settled ? openView(wanted, views, isOwner(agency), creators) : undefined;
+  const current =
+    creators.status === 'loading' ? undefined : openView(wanted, views, isOwner(agency), creators);
   // What stands in for a view that doesn't open stays when that changes: nobody is moved while at work.
   useEffect(() => {
     if (current && current.id !== wanted) navigation.show(current.id);
   }, [current, wanted, navigation]);
-  // The old screen stays until the new one is loaded.
+  // What shows stays until the next screen is loaded. There is no fallback between them: React would hold the screen
+  // behind one up for a third of a second, at every start.
   const shown = useDeferredValue(current);
   return (
     <div className={styles.shell}>
       <Rail current={current} />
       <main className={styles.work}>
         <SessionNotice />
-        <Suspense fallback={<ScreenLoading />}>
-          {shown ? <shown.Screen key={shown.id} /> : <ScreenLoading />}
-        </Suspense>
+        {creators.status === 'failed' && (
+          <LoadFailure flush onRetry={() => workspace.loadCreators()}>
+            {say('Your creators could not be loaded.', 'Modellerna kunde inte laddas.')}
+          </LoadFailure>
+        )}
+        {shown ? <shown.Screen key={shown.id} /> : <ScreenLoading />}
       </main>
-      <WelcomeTour view={current?.id} firstCreatorRequired={creators.kept.length === 0} />
+      {creators.status === 'ready' && (
+        <WelcomeTour view={current?.id} firstCreatorRequired={creators.kept.length === 0} />
+      )}
       <PurchaseToast />
     </div>
   );
