@@ -49,7 +49,7 @@ test('a window that may not close is kept out of sight with its pages, until it 
   expect(lost).not.toHaveBeenCalled();
 });
 
-test('asking the window for a reload gives a fresh app page, and leaves hidden pages alone', async () => {
+test('a reload or a crash gives a fresh app page, and leaves hidden pages alone', async () => {
   const url = await serve({
     '/': (_request, response) =>
       response
@@ -74,6 +74,10 @@ test('asking the window for a reload gives a fresh app page, and leaves hidden p
   await vi.waitFor(() => expect(after.url).toBe(url('page', '/page')));
   expect([before.alive, hidden.alive]).toEqual([false, true]);
   expect(window.embeddedPages()).toEqual([after]);
+
+  window.page.session.send('Page.crash').catch(() => undefined);
+  await vi.waitFor(() => expect(window.embeddedPages()).not.toContain(after), 5_000);
+  await vi.waitUntil(() => window.embeddedPages().find(({ url: at }) => at === url('page', '/page')), 10_000);
 });
 
 test('a message box lies above everything and answers the button', async () => {

@@ -33,7 +33,10 @@ export class ChromiumWindow extends EventSource<WindowEvents> implements AppWind
     frame.on('state-changed', (state) => this.emit('state-changed', state));
     frame.on('maximized', () => this.emit('maximized', {}));
     frame.on('closed', () => this.emit('closed', {}));
-    frame.on('reload', () => void page.reload().catch(() => undefined));
+    const reload = () => void page.reload().catch(() => undefined);
+    frame.on('reload', reload);
+    // The window would stay grey. A page that crashes again and again gets a pause in between.
+    page.on('crashed', () => void setTimeout(reload, 1_000).unref());
   }
 
   static async open(options: WindowOptions, surroundings: WindowSurroundings): Promise<ChromiumWindow> {
