@@ -22,7 +22,8 @@ const tasks = {
     prepareBrowser();
     await runAll([
       ['types', 'tsc', ['--noEmit']],
-      ['lint', 'eslint', ['.', '--cache', '--cache-location', 'node_modules/.cache/eslint/']],
+      // No cache: a file's findings also depend on the types in other files.
+      ['lint', 'eslint', ['.']],
       ['format', 'prettier', ['--check', '--log-level', 'warn', '--cache', '.']],
       ['build', () => build()],
     ]);

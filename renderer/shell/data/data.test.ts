@@ -12,9 +12,7 @@ function setUp(routes: Record<string, Route>) {
 test('a list is read to its last page, from the window’s own origin', async () => {
   const { world, service } = setUp({
     'GET /api/fans': ({ path }) =>
-      path.includes('cursor=two')
-        ? { body: [3] }
-        : { body: [1, 2], headers: { 'X-Next-Cursor': 'two' } },
+      path.includes('cursor=two') ? { body: [3] } : { body: [1, 2], headers: { 'X-Next-Cursor': 'two' } },
   });
   const { payload } = await fetchAllPages(service, 'https://elsewhere.example/api/fans?limit=2');
   expect(payload).toEqual([1, 2, 3]);
