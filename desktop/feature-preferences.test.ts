@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import {
@@ -27,4 +27,11 @@ test('a patch changes its own switches, and only to booleans', () => {
   expect(readFileSync(join(folder, 'feature-preferences.json'), 'utf8')).toMatch(
     /^\{\n {2}"fanEarningsPanel": true,/,
   );
+});
+
+test('a write that fails says so and leaves nothing behind', () => {
+  const folder = temporaryFolder();
+  mkdirSync(join(folder, 'feature-preferences.json'));
+  expect(() => writeFeaturePreferences(folder, {})).toThrow();
+  expect(readdirSync(folder)).toEqual(['feature-preferences.json']);
 });

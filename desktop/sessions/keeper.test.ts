@@ -24,7 +24,7 @@ test('a burst of cookie changes is put on disk once, a second after the last', a
 
 test('every session on disk is checkpointed at the start, every 90 s, and before the machine goes away', async () => {
   const { open, platform, clock, leavePartition, userData } = createTestApp();
-  const good = leavePartition('fansly-crm-a-creator-1');
+  const good = leavePartition(`fansly-crm-${'long'.repeat(60)}`);
   const bad = leavePartition('fansly-crm-a-creator-2');
   bad.onFlush = () => Promise.reject(new Error('disk full'));
   await open();

@@ -11,7 +11,7 @@ import type { ChromiumPartition } from './partition.ts';
 const DEFAULT_SIZE = { width: 1280, height: 900 };
 
 const id = z.uuid();
-const embedRequest = z.object({ id, url: z.string(), partition: z.string() });
+const embedRequest = z.object({ id, url: z.string(), partition: z.string().trim() });
 const runRequest = z.object({ id, script: z.string() });
 const command = z.intersection(
   z.object({ id }),

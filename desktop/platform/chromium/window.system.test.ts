@@ -123,7 +123,7 @@ test('a page embedded into a window at rest takes its place', async () => {
   const window = await openWindow(await startPlatform(), url('app'));
   await vi.waitFor(async () => expect(await window.page.run('document.body?.innerText')).toBe('App'), 10_000);
   await window.page.run(`document.body.insertAdjacentHTML('beforeend',
-    '<dovra-page src="${url('page', '/page')}" partition="persist:a" style="width:400px; height:300px">')`);
+    '<dovra-page src="${url('page', '/page')}" partition=" persist:a " style="width:400px; height:300px">')`);
   const embedded = await vi.waitUntil(() => window.embeddedPages()[0], 10_000);
   await vi.waitFor(
     async () => expect(await embedded.run('[innerWidth, innerHeight]')).toEqual([400, 300]),
