@@ -1,6 +1,6 @@
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { chromium } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { findBrowser } from '../scripts/browser.mjs';
 import { startCloudStandIn, type CloudStandIn } from '../server/testing/cloud-stand-in.ts';
 import { startTestService, type Member, type TestService } from '../server/testing/test-service.ts';
@@ -31,13 +31,13 @@ afterAll(async () => {
 });
 
 /** A window of its own, with its own session. */
-async function openWindow(path = '/', member?: Member): Promise<Page> {
+async function openWindow(path = '/', member?: Member, { baseUrl } = service): Promise<Page> {
   const context = await browser.newContext({ acceptDownloads: true });
   contexts.push(context);
   context.setDefaultTimeout(15_000);
-  if (member) await context.addCookies([{ name: 'crm_session', value: member.token, url: service.baseUrl }]);
+  if (member) await context.addCookies([{ name: 'crm_session', value: member.token, url: baseUrl }]);
   const page = await context.newPage();
-  await page.goto(service.baseUrl + path);
+  await page.goto(baseUrl + path);
   return page;
 }
 
@@ -141,6 +141,76 @@ describe('the way in', () => {
     await context.setOffline(true);
     await context.setOffline(false);
     await page.getByRole('heading', { name: 'Create your Dovra workspace' }).waitFor();
+  });
+});
+
+describe('a forgotten password', () => {
+  const next = 'another long passphrase';
+
+  async function choosePassword(page: Page) {
+    await page.getByLabel('New password', { exact: true }).fill('too short');
+    await page.getByLabel('Confirm new password').fill('too short');
+    await page.keyboard.press('Enter');
+    await page.getByText('Use 12–128 characters', { exact: true }).waitFor();
+    await page.getByLabel('New password', { exact: true }).fill(next);
+    await page.getByLabel('Confirm new password').fill(next);
+    await page.keyboard.press('Enter');
+    await page.getByText('Password updated. Log in with your new password.').waitFor();
+  }
+
+  test('is replaced with a code from the cloud', async () => {
+    const page = await openWindow('/?auth=login');
+    await button(page, 'Forgot password?').click();
+    await page.getByLabel('Email').fill('lost@example.com');
+    await page.keyboard.press('Enter');
+    await page.getByText('On its way.').waitFor();
+    await button(page, 'I have a reset token').click();
+    await page.getByLabel('Reset token').fill('from-the-mail');
+    cloud.next('POST /password-reset/confirm', { status: 400, body: { error: 'Expired' } });
+    await page.getByLabel('New password', { exact: true }).fill(next);
+    await page.getByLabel('Confirm new password').fill(next);
+    await page.keyboard.press('Enter');
+    await page.getByText('Reset link is invalid or expired').waitFor();
+    await choosePassword(page);
+    expect(cloud.callsTo('POST /password-reset/confirm').at(-1)?.body).toEqual({
+      token: 'from-the-mail',
+      password: next,
+    });
+  });
+
+  test('is replaced through the mailed link, which ends the sessions of every other window', async () => {
+    // Without the cloud the service mails and checks the codes itself.
+    const { DOVRA_EMAIL_API_URL, DOVRA_BREACHED_PASSWORDS_URL } = cloud.env;
+    const local = await startTestService({
+      env: {
+        DOVRA_EMAIL_API_URL,
+        DOVRA_BREACHED_PASSWORDS_URL,
+        EMAIL_PROVIDER: 'resend',
+        RESEND_API_KEY: 'key',
+        NODE_ENV: 'development',
+      },
+      http: fetch,
+    });
+    onTestFinished(() => local.stop());
+    const owner = local.owner();
+    const atWork = await openWindow('/', owner, local);
+    await button(atWork, 'My account').click();
+
+    const page = await openWindow('/?auth=login', undefined, local);
+    await button(page, 'Forgot password?').click();
+    await page.getByLabel('Email').fill(owner.email);
+    await page.keyboard.press('Enter');
+    await page.getByText('If an account exists, password reset instructions are ready.').waitFor();
+    const mail = JSON.stringify(cloud.callsTo('POST /emails').at(-1)?.body);
+    await page.goto(`${local.baseUrl}/?resetToken=${/resetToken=([\w-]+)/.exec(mail)?.[1]}`);
+    await choosePassword(page);
+
+    await button(atWork, 'Save changes').click();
+    await atWork.getByRole('heading', { name: 'Log in to your workspace' }).waitFor();
+    await page.getByLabel('Email').fill(owner.email);
+    await page.getByLabel('Password', { exact: true }).fill(next);
+    await page.keyboard.press('Enter');
+    await page.getByRole('heading', { name: 'General settings' }).waitFor();
   });
 });
 
