@@ -1,5 +1,5 @@
 import { Button } from '@mantine/core';
-import { IconCloudOff } from '@tabler/icons-react';
+import { IconCloudOff } from '../ui/icons.ts';
 import { useTexts } from '../texts/texts.tsx';
 import { BrandLogo } from '../ui/brand.tsx';
 import { CenteredScreen } from '../ui/centered-screen.tsx';

@@ -1,5 +1,5 @@
 import { Button, TextInput } from '@mantine/core';
-import { IconPlus, IconSearch } from '@tabler/icons-react';
+import { IconPlus, IconSearch } from '../ui/icons.ts';
 import { useState } from 'react';
 import type { TeamItem } from '../../../shared/accounts.ts';
 import { useStore } from 'zustand';

@@ -1,4 +1,4 @@
-import { IconMoon, IconSun } from '@tabler/icons-react';
+import { IconMoon, IconSun } from './icons.ts';
 import type { ReactNode } from 'react';
 import type { Theme } from '../state/preferences.ts';
 import { useTexts, type Language } from '../texts/texts.tsx';

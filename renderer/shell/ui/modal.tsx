@@ -1,4 +1,4 @@
-import { IconX } from '@tabler/icons-react';
+import { IconX } from './icons.ts';
 import type { ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { useTexts } from '../texts/texts.tsx';

@@ -1,4 +1,4 @@
-import { IconArrowsDiagonal, IconArrowsDiagonalMinimize2, IconMinus, IconX } from '@tabler/icons-react';
+import { IconArrowsDiagonal, IconArrowsDiagonalMinimize2, IconMinus, IconX } from './icons.ts';
 import { useEffect, useState } from 'react';
 import type { DesktopBridge } from '../../../shared/desktop-bridge.ts';
 import styles from './title-bar.module.css';

@@ -1,5 +1,5 @@
 import { Button } from '@mantine/core';
-import { IconPlugConnectedX } from '@tabler/icons-react';
+import { IconPlugConnectedX } from '../ui/icons.ts';
 import { useStore } from 'zustand';
 import { useTexts } from '../texts/texts.tsx';
 import { useAppWindow } from '../window-context.tsx';

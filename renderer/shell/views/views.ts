@@ -1,4 +1,4 @@
-import { IconSettings, IconUsers, type Icon } from '@tabler/icons-react';
+import { IconSettings, IconUsers, type Icon } from '../ui/icons.ts';
 import { lazy, type ComponentType } from 'react';
 import type { ViewId } from '../state/navigation.ts';
 

@@ -1,5 +1,5 @@
 import { Button } from '@mantine/core';
-import { IconSparkles } from '@tabler/icons-react';
+import { IconSparkles } from '../ui/icons.ts';
 import { useStore } from 'zustand';
 import type { ViewId } from '../state/navigation.ts';
 import { useTexts } from '../texts/texts.tsx';
