@@ -30,12 +30,12 @@ export function TeamTable({ rows, creators, emptyText, onResend, onRemove }: Tea
       </thead>
       <tbody>
         {rows.map((row) => (
-          <tr key={`${row.kind} ${row.id}`}>
+          <tr key={nameId(row)}>
             <td>
               <div className={styles.person}>
                 <Initial text={row.display_name || row.email || '?'} />
                 <span>
-                  <strong>{row.display_name || row.email}</strong>
+                  <strong id={nameId(row)}>{row.display_name || row.email}</strong>
                   <small>{row.email}</small>
                 </span>
               </div>
@@ -49,12 +49,22 @@ export function TeamTable({ rows, creators, emptyText, onResend, onRemove }: Tea
             </td>
             <td className={styles.actions}>
               {row.kind === 'invitation' && (
-                <Button size="xs" variant="default" onClick={() => void onResend(row)}>
+                <Button
+                  size="xs"
+                  variant="default"
+                  aria-describedby={nameId(row)}
+                  onClick={() => void onResend(row)}
+                >
                   {t('resend')}
                 </Button>
               )}
               {row.role !== 'owner' && (
-                <Button size="xs" variant="default" onClick={() => onRemove(row)}>
+                <Button
+                  size="xs"
+                  variant="default"
+                  aria-describedby={nameId(row)}
+                  onClick={() => onRemove(row)}
+                >
                   {t('remove')}
                 </Button>
               )}
@@ -65,6 +75,9 @@ export function TeamTable({ rows, creators, emptyText, onResend, onRemove }: Tea
     </table>
   );
 }
+
+/** Also tells whom a row's buttons are about. */
+const nameId = ({ kind, id }: TeamItem) => `${kind}-${id}`;
 
 function accessText(row: TeamItem, creators: CreatorWithStats[], { t }: Texts) {
   const names = assignedCreatorNames(row, creators);

@@ -81,14 +81,14 @@ test('a dialog keeps the keyboard, closes as its caller now wants, and gives the
   function Page() {
     const [round, setRound] = useState(0);
     return (
-      <>
+      <main tabIndex={-1}>
         <button onClick={() => setRound(round + 1)}>open</button>
         {round > 0 && (
           <DesktopModal title="Team" onClose={() => (closed.push(round), round > 1 && setRound(0))}>
             <button onClick={() => setRound(2)}>work</button>
           </DesktopModal>
         )}
-      </>
+      </main>
     );
   }
   render(<Page />);
@@ -109,4 +109,11 @@ test('a dialog keeps the keyboard, closes as its caller now wants, and gives the
   fireEvent.keyDown(window, { key: 'Escape' });
   expect(closed).toEqual([2]);
   expect(document.activeElement).toBe(opener);
+
+  // A row that is removed takes its button along.
+  fireEvent.click(opener);
+  opener.remove();
+  fireEvent.click(screen.getByText('work'));
+  fireEvent.keyDown(window, { key: 'Escape' });
+  expect(document.activeElement?.tagName).toBe('MAIN');
 });

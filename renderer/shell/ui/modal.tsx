@@ -31,12 +31,12 @@ export function DesktopModal({ title, onClose, children }: ModalProps) {
         aria-label={title}
         tabIndex={-1}
       >
-        <header>
+        <div className={styles.head}>
           <h2>{title}</h2>
           <button type="button" aria-label={`${say('Close', 'Stäng')} ${title}`} onClick={onClose}>
             <IconX size={16} />
           </button>
-        </header>
+        </div>
         {children}
       </section>
     </div>,
@@ -46,5 +46,5 @@ export function DesktopModal({ title, onClose, children }: ModalProps) {
 
 /** The buttons at a dialog's end. */
 export function ModalActions({ children }: { children: ReactNode }) {
-  return <footer className={styles.actions}>{children}</footer>;
+  return <div className={styles.actions}>{children}</div>;
 }

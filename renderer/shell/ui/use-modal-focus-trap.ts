@@ -45,7 +45,9 @@ export function useModalFocusTrap<Dialog extends HTMLElement>(onClose: () => voi
     return () => {
       clearTimeout(timer);
       window.removeEventListener('keydown', onKey);
-      if (before instanceof HTMLElement) before.focus();
+      // What opened the dialog may have gone with its work, as a removed row does.
+      const back = before?.isConnected ? before : document.querySelector('main');
+      if (back instanceof HTMLElement) back.focus();
     };
   }, []);
 

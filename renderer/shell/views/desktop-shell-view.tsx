@@ -32,7 +32,7 @@ export default function DesktopShellView() {
   return (
     <div className={styles.shell}>
       <Rail current={current} />
-      <main className={styles.work}>
+      <main className={styles.work} tabIndex={-1}>
         <SessionNotice />
         {creators.status === 'failed' && (
           <LoadFailure flush onRetry={() => workspace.loadCreators()}>

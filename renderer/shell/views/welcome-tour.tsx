@@ -65,7 +65,7 @@ function Tour({ firstCreatorRequired }: { firstCreatorRequired: boolean }) {
             </li>
           ))}
         </ol>
-        <footer>
+        <div className={styles.actions}>
           {!firstCreatorRequired && (
             <>
               <Button variant="subtle" onClick={() => navigation.closeWelcome()}>
@@ -77,7 +77,7 @@ function Tour({ firstCreatorRequired }: { firstCreatorRequired: boolean }) {
             </>
           )}
           <Button onClick={() => navigation.closeWelcome('creators')}>{t('addFirstCreator')}</Button>
-        </footer>
+        </div>
       </section>
     </div>
   );
