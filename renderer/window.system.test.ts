@@ -254,6 +254,19 @@ test('an invited manager joins and gets only the creators that were chosen', asy
   expect(await row.count()).toBe(0);
 });
 
+test('a team that can’t be read is never shown as empty', async () => {
+  const owner = service.owner('Lyra');
+  service.creator(owner.agencyId, 'mira');
+  const page = await openWindow('/favicon.svg', owner);
+  await page.route('**/api/employees', (route) => route.fulfill({ status: 500, json: {} }));
+  await page.goto(service.baseUrl);
+  await page.getByText('Your team could not be loaded.').waitFor();
+  expect(await page.getByText('No employees yet.').count()).toBe(0);
+  await page.unroute('**/api/employees');
+  await button(page, 'Reload').click();
+  await page.getByRole('cell', { name: owner.email }).waitFor();
+});
+
 test('an owner protects the account, renames the agency and sees the first creator arrive', async () => {
   cloud.account({ email: 'liv@example.com', password, agency: 'Vega' });
   const page = await openWindow('/?auth=login');

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import type { AuditEvent, AuditPage } from '../../../shared/accounts.ts';
 import { act, messageOf } from '../data/service.ts';
 import { useAppWindow } from '../window-context.tsx';
@@ -37,14 +37,10 @@ export function useActivityLog() {
   }
 
   // The section is shown: an empty log is read once, and what failed waits for the user.
-  const latest = useRef({ log, load });
-  useEffect(() => {
-    latest.current = { log, load };
-  });
-  useEffect(() => {
-    const { log, load } = latest.current;
+  const open = useEffectEvent(() => {
     if (!log.events.length && !log.loading && !log.error) void load();
-  }, []);
+  });
+  useEffect(() => open(), []);
 
   return { ...log, load };
 }

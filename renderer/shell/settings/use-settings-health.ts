@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { CloudHealth } from '../../../shared/accounts.ts';
 import type { PurchaseNotificationHealth } from '../../../shared/desktop-bridge.ts';
 import { useAppWindow } from '../window-context.tsx';
@@ -32,16 +32,18 @@ export function useCloudHealth(): CloudHealth | null {
 export function useAlertHealth() {
   const { bridge, clock } = useAppWindow().environment;
   const [health, setHealth] = useState<PurchaseNotificationHealth | null>(null);
-  const read = () =>
-    void bridge.getPurchaseNotificationHealth?.().then(
-      (answer) => answer && setHealth(answer),
-      () => undefined,
-    );
+  const read = useCallback(
+    () =>
+      void bridge.getPurchaseNotificationHealth?.().then(
+        (answer) => answer && setHealth(answer),
+        () => undefined,
+      ),
+    [bridge],
+  );
   useEffect(() => {
     read();
     return clock.every(alertInterval, read);
-    // eslint-disable-next-line react-hooks/exhaustive-deps -- `read` only uses what never changes
-  }, [bridge, clock]);
+  }, [read, clock]);
   return {
     health,
     test() {

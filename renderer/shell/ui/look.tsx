@@ -68,6 +68,9 @@ const surfaces = {
   '--mantine-color-accent-filled': 'var(--accent-fill)',
   '--mantine-color-accent-filled-hover': 'var(--accent-fill-hover)',
   '--mantine-color-accent-outline': 'var(--accent)',
+  '--mantine-color-accent-light': 'var(--accent-soft)',
+  '--mantine-color-accent-light-hover': 'var(--accent-soft)',
+  '--mantine-color-accent-light-color': 'var(--accent)',
 };
 
 const useTokens: CSSVariablesResolver = () => ({ variables: {}, light: surfaces, dark: surfaces });

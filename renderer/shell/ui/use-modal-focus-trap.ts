@@ -1,4 +1,4 @@
-import { useEffect, useRef, type RefObject } from 'react';
+import { useEffect, useEffectEvent, useRef, type RefObject } from 'react';
 
 const focusable = [
   'button:not(:disabled)',
@@ -19,10 +19,7 @@ const isInFront = (dialog: HTMLElement) =>
  */
 export function useModalFocusTrap<Dialog extends HTMLElement>(onClose: () => void): RefObject<Dialog | null> {
   const ref = useRef<Dialog>(null);
-  const latestClose = useRef(onClose);
-  useEffect(() => {
-    latestClose.current = onClose;
-  });
+  const close = useEffectEvent(onClose);
 
   useEffect(() => {
     const dialog = ref.current;
@@ -37,7 +34,7 @@ export function useModalFocusTrap<Dialog extends HTMLElement>(onClose: () => voi
       if (!isInFront(dialog)) return;
       if (event.key === 'Escape') {
         event.preventDefault();
-        latestClose.current();
+        close();
       }
       if (event.key === 'Tab') moveRound(dialog, event);
     };
