@@ -6,6 +6,7 @@ import { createDesktopApp } from '../app.ts';
 import { readConfiguration } from '../configuration.ts';
 import { createChromiumPlatform } from '../platform/chromium/platform.ts';
 import type { Page, PageScript, Platform } from '../platform/platform.ts';
+import { spareSystem } from '../platform/testing/test-platform.ts';
 import type { TwoSites } from './two-sites.ts';
 
 interface RealAppOptions {
@@ -23,6 +24,7 @@ export interface RealApp {
 }
 
 export function createRealApp({ userData, sites, script }: RealAppOptions) {
+  spareSystem(userData);
   const platform = createChromiumPlatform({
     appName: 'Dovra',
     userDataPath: userData,

@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { WindowState } from '../platform.ts';
 import {
   clickWindow,
@@ -132,16 +132,13 @@ test('a page embedded into a window at rest takes its place', async () => {
 });
 
 test('the browser shows nothing of its own: no title bar with a menu, no entry in the list of apps', async () => {
-  const systemData = temporaryFolder();
-  vi.stubEnv('XDG_DATA_HOME', systemData);
-  onTestFinished(() => void vi.unstubAllEnvs());
+  const userData = temporaryFolder();
   const url = await serve({ '/': 'App' });
-  const platform = await startPlatform();
-  const { host } = await openWindow(platform, url('app'));
+  const { host } = await openWindow(await startPlatform(userData), url('app'));
   const expression =
     'matchMedia("(display-mode: unframed)").matches && document.querySelector("header").innerText';
   const { result } = await host.session.send('Runtime.evaluate', { expression });
   expect(result.value).toBe('Test');
-  await platform.close();
-  expect(readdirSync(join(systemData, 'applications'))).toEqual([]);
+  const apps = join(userData, 'system/applications');
+  await vi.waitFor(() => expect(readdirSync(apps)).toEqual([]), 10_000);
 });

@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { onTestFinished } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 import { createChromiumPlatform } from '../chromium/platform.ts';
 import { ChromiumWindow } from '../chromium/window.ts';
 import type { PageGuard, PageSettings, Platform, WindowOptions } from '../platform.ts';
@@ -36,7 +36,14 @@ export function temporaryFolder(): string {
   return folder;
 }
 
+/** What the app enters in the user's list of apps, its links for one, goes to the folder `system` in here instead. */
+export function spareSystem(folder: string): void {
+  vi.stubEnv('XDG_DATA_HOME', join(folder, 'system')).stubEnv('XDG_CONFIG_HOME', join(folder, 'system'));
+  onTestFinished(() => void vi.unstubAllEnvs());
+}
+
 export async function startPlatform(userDataPath = temporaryFolder()): Promise<Platform> {
+  spareSystem(userDataPath);
   const platform = createChromiumPlatform({
     appName: 'Dovra',
     userDataPath,

@@ -9,7 +9,7 @@ test.each([
   ['the element picker', true, { key: 'C', ctrlKey: true, shiftKey: true }],
   ['copying', false, { key: 'c', ctrlKey: true }],
   ['reloading', false, { key: 'r', ctrlKey: true }],
-  ['a letter written with AltGr', false, { key: 'ó', code: 'KeyO', ctrlKey: true, altKey: true }],
+  ['a letter written with AltGr', false, { key: 'o', ctrlKey: true, altKey: true }],
   ['a letter', false, { key: 'n' }],
 ])('the shortcut for %s is kept out of the app: %s', (_name, keptOut, keys) => {
   const event = new KeyboardEvent('keydown', { ...keys, cancelable: true });
