@@ -113,6 +113,5 @@ export function createAgency(path: string, size: AgencySize): void {
       }
     }
   });
-  db.exec('ANALYZE');
   db.close();
 }

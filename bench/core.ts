@@ -1,5 +1,5 @@
+import Database from 'better-sqlite3';
 import { io } from 'socket.io-client';
-import { openDatabase, type Reader } from '../server/store/database.ts';
 import { sessionToken } from './agency.ts';
 import { startBareRoute } from './bare-route.ts';
 import { type Result, compare, median } from './measure.ts';
@@ -32,12 +32,13 @@ export async function benchCore({ big, small }: Bench): Promise<Result[]> {
       () => big.service.get(page),
       () => small.service.get(page),
     );
-    const db = openDatabase(big.path, { readonly: true });
+    const db = new Database(big.path, { readonly: true });
+    const rawPage = pageStatements.map((sql) => db.prepare(sql));
     const raw = await compare(
       'a page of 100 fans: over HTTP ÷ its bare statements and JSON.stringify',
       { atMost: 3 },
       () => inRow(10, () => big.service.get(page)),
-      () => inRow(10, async () => JSON.stringify(rawPage(db))),
+      () => inRow(10, async () => JSON.stringify(rawPage.map((statement) => statement.all()))),
     );
     db.close();
     return [row, pages, raw, await benchPush({ big, small })];
@@ -46,12 +47,10 @@ export async function benchCore({ big, small }: Bench): Promise<Result[]> {
   }
 }
 
-const rawPage = (db: Reader) => [
-  db.value('SELECT SUM(fan_count) FROM fan_totals'),
-  db.all(
-    `SELECT f.*, c.display_name AS creator_name FROM fans f CROSS JOIN creators c ON c.id = f.creator_id
-     ORDER BY f.total_spend_cents DESC, f.updated_at DESC, f.id LIMIT 101`,
-  ),
+const pageStatements = [
+  'SELECT SUM(fan_count) FROM fan_totals',
+  `SELECT f.*, c.display_name AS creator_name FROM fans f CROSS JOIN creators c ON c.id = f.creator_id
+   ORDER BY f.total_spend_cents DESC, f.updated_at DESC, f.id LIMIT 101`,
 ];
 
 /** From a note's request to the last of the pushes that follow it, in a window that listens. */

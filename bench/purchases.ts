@@ -18,14 +18,14 @@ export async function benchPurchases({ big, small }: Bench): Promise<Result[]> {
           creatorId: (fanId % creators) + 1,
           type: 'purchase',
           amountCents: 100 + (sales % 9000),
-          sourceHash: `${kind === 'live' ? 'fansly' : 'fansly-ppv'}:benchmark:${sales}`,
+          sourceHash: `${kind === 'live' ? 'fansly' : 'fansly-ppv'}:benchmark:${process.pid}:${sales}`,
           createdAt: new Date().toISOString(),
           fanslyMediaId: `media-${sales}`,
           fan: { platformFanId: `handle:fan${fanId}`, handle: `fan${fanId}` },
         },
         { 'x-dovra-internal-token': internalToken },
       );
-      if (!answer.includes('"inserted":true')) throw new Error(`The purchase was not booked: ${answer}`);
+      if (!answer.includes('"inserted":true')) throw new Error(`The purchase was not booked: ${answer.slice(0, 200)}`);
     }
   };
   const results: Result[] = [];

@@ -33,3 +33,21 @@ test('numbers and booleans are stored as what they are, also in a text column', 
   db.run('INSERT INTO notes VALUES (?, ?)', [123, true]);
   expect(db.all('SELECT body, number FROM notes')).toEqual([{ body: '123', number: 1 }]);
 });
+
+test('rows have the columns that their table has now', () => {
+  const row = () => db.get('SELECT * FROM notes');
+  db.run('INSERT INTO notes VALUES (?, ?)', ['x', null]);
+  expect(row()).toEqual({ body: 'x', number: null });
+  const change = () => {
+    db.exec('ALTER TABLE notes DROP COLUMN body; ALTER TABLE notes ADD COLUMN late DEFAULT 5');
+    expect(row()).toEqual({ number: null, late: 5 });
+  };
+  expect(() =>
+    db.transaction(() => {
+      change();
+      throw new Error('taken back');
+    }),
+  ).toThrow('taken back');
+  expect(row()).toEqual({ body: 'x', number: null });
+  change();
+});

@@ -63,22 +63,12 @@ export function openDatabase(path: string, options: { readonly?: boolean } = {})
   // The database's own LOWER leaves every letter beyond A to Z as it is.
   connection.function('fold', { deterministic: true }, (text) => String(text ?? '').toLowerCase());
 
-  const statements = new Map<string, Database.Statement>();
   // Never prepared ahead: this setting changes when its statement is prepared, not when it runs.
   const waitForDisk = (wait: boolean) => connection.pragma(`synchronous = ${wait ? 'FULL' : 'NORMAL'}`);
-  const prepare = (sql: string) => {
-    let statement = statements.get(sql);
-    if (!statement) statements.set(sql, (statement = connection.prepare(sql)));
-    return statement;
-  };
+  const { prepare, forget, ...reader } = createReader(connection);
   return {
     path,
-    get: <Row>(sql: string, params: Params = []) => prepare(sql).get(bindable(params)) as Row | undefined,
-    all: <Row>(sql: string, params: Params = []) => prepare(sql).all(bindable(params)) as Row[],
-    value: <T>(sql: string, params: Params = []) => {
-      const row = prepare(sql).get(bindable(params)) as Record<string, T> | undefined;
-      return row && Object.values(row)[0];
-    },
+    ...reader,
     run(sql, params = []) {
       const { changes, lastInsertRowid } = prepare(sql).run(bindable(params));
       return { changes, id: Number(lastInsertRowid) };
@@ -91,8 +81,21 @@ export function openDatabase(path: string, options: { readonly?: boolean } = {})
         if (!connection.inTransaction) waitForDisk(true);
       }
     },
-    transaction: (work) => connection.transaction(work).immediate(),
-    exec: (sql) => void connection.exec(sql),
+    transaction(work) {
+      try {
+        return connection.transaction(work).immediate();
+      } catch (error) {
+        forget();
+        throw error;
+      }
+    },
+    exec(sql) {
+      try {
+        connection.exec(sql);
+      } finally {
+        forget();
+      }
+    },
     pragma: (text) => connection.pragma(text),
     freeze: () => freeze(connection),
     close: () => void connection.close(),
@@ -106,16 +109,62 @@ function freeze(source: Database.Database): FrozenReader {
     : new Database(source.name, { readonly: true });
   // The state is fixed by the first read of a transaction.
   connection.exec('BEGIN; SELECT 1 FROM sqlite_schema');
-  return {
-    get: <Row>(sql: string, params: Params = []) =>
-      connection.prepare(sql).get(bindable(params)) as Row | undefined,
-    all: <Row>(sql: string, params: Params = []) => connection.prepare(sql).all(bindable(params)) as Row[],
-    value: <T>(sql: string, params: Params = []) =>
-      connection.prepare(sql).pluck().get(bindable(params)) as T | undefined,
-    each: <Row>(sql: string, params: Params = []) =>
-      connection.prepare(sql).iterate(bindable(params)) as Iterable<Row>,
-    close: () => void connection.close(),
+  return { ...createReader(connection), close: () => void connection.close() };
+}
+
+/**
+ * Rows leave the driver as lists of values and become objects here, which takes half the time of having it make them.
+ * Their names are read once for each statement, so whatever may have changed a table's columns makes it `forget`.
+ */
+function createReader(connection: Database.Database) {
+  const statements = new Map<string, Prepared>();
+  const prepared = (sql: string): Prepared => {
+    let found = statements.get(sql);
+    if (!found) {
+      const statement = connection.prepare<unknown[], Value[]>(sql);
+      const names = statement.reader
+        ? statement
+            .raw()
+            .columns()
+            .map(({ name }) => name)
+        : [];
+      const blank = Object.fromEntries(names.map((name) => [name, null]));
+      statements.set(sql, (found = { statement, names, blank }));
+    }
+    return found;
   };
+  return {
+    prepare: (sql: string) => prepared(sql).statement,
+    forget: () => statements.clear(),
+    get<Row>(sql: string, params: Params = []): Row | undefined {
+      const from = prepared(sql);
+      const values = from.statement.get(bindable(params));
+      return values && toRow<Row>(from, values);
+    },
+    all<Row>(sql: string, params: Params = []): Row[] {
+      const from = prepared(sql);
+      return from.statement.all(bindable(params)).map((values) => toRow<Row>(from, values));
+    },
+    value: <T>(sql: string, params: Params = []) =>
+      prepared(sql).statement.get(bindable(params))?.[0] as T | undefined,
+    *each<Row>(sql: string, params: Params = []): Iterable<Row> {
+      const from = prepared(sql);
+      for (const values of from.statement.iterate(bindable(params))) yield toRow<Row>(from, values);
+    },
+  };
+}
+
+interface Prepared {
+  statement: Database.Statement<unknown[], Value[]>;
+  names: string[];
+  /** A row with every member, so that all rows have one shape from the start. */
+  blank: Record<string, Value>;
+}
+
+function toRow<Row>({ names, blank }: Prepared, values: Value[]): Row {
+  const row = { ...blank };
+  for (let index = 0; index < names.length; index++) row[names[index]!] = values[index]!;
+  return row as Row;
 }
 
 /**
