@@ -25,7 +25,8 @@ export async function benchPurchases({ big, small }: Bench): Promise<Result[]> {
         },
         { 'x-dovra-internal-token': internalToken },
       );
-      if (!answer.includes('"inserted":true')) throw new Error(`The purchase was not booked: ${answer.slice(0, 200)}`);
+      if (!answer.includes('"inserted":true'))
+        throw new Error(`The purchase was not booked: ${answer.slice(0, 200)}`);
     }
   };
   const results: Result[] = [];
