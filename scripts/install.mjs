@@ -13,15 +13,19 @@ export function installPackages() {
     .digest('hex');
   if (readOrEmpty(stampFile) === wanted) return;
   console.log('Installing packages …');
-  const npm = process.env.npm_execpath
-    ? [process.execPath, [process.env.npm_execpath]]
-    : [process.platform === 'win32' ? 'npm.cmd' : 'npm', []];
+  // Outside an npm script its command is found by the shell: on Windows it is no program of its own.
+  const ownScript = process.env.npm_execpath;
+  const npm = ownScript ? [process.execPath, ownScript] : ['npm'];
   // On top of an older installation only what differs is fetched and compiled.
   const install = existsSync(join(root, 'node_modules/.package-lock.json'))
     ? ['install', '--no-save']
     : ['ci'];
-  const args = [...npm[1], ...install, '--include=dev', '--no-audit', '--no-fund', '--loglevel=error'];
-  const { status, error } = spawnSync(npm[0], args, { cwd: root, stdio: 'inherit' });
+  const args = [...npm.slice(1), ...install, '--include=dev', '--no-audit', '--no-fund', '--loglevel=error'];
+  const { status, error } = spawnSync(npm[0], args, {
+    cwd: root,
+    stdio: 'inherit',
+    shell: !ownScript,
+  });
   if (status !== 0) throw new Error(`Installing the packages failed${error ? `: ${error.message}` : ''}`);
   writeFileSync(stampFile, wanted);
 }
