@@ -7,6 +7,7 @@ import { benchCloud } from './cloud.ts';
 import { type Bench, benchCore, benchStart } from './core.ts';
 import { benchFans } from './fans.ts';
 import { type Result, holds } from './measure.ts';
+import { benchPlatform } from './platform.ts';
 import { benchPurchases } from './purchases.ts';
 import { benchRenderer } from './renderer.ts';
 import { startBenchService } from './service.ts';
@@ -19,6 +20,7 @@ const groups: Record<string, (bench: Bench) => Promise<Result[]>> = {
   purchases: benchPurchases,
   cloud: benchCloud,
   renderer: benchRenderer,
+  platform: benchPlatform,
 };
 
 if (process.argv[2] === 'serve-bare-route') serveBareRoute(process.argv[3]!);
