@@ -20,7 +20,7 @@ function open(folder = join(temporaryFolder(), 'logs')) {
 
 test('a line has its time, scope and message, and no secret', () => {
   const { log, read, printed, folder } = open();
-  log('sync', 'sent topsecret');
+  log('sync', 'sent\r\ntopsecret');
   log('sync');
   expect(read()).toBe(
     '2026-03-10T12:00:00.000Z [sync] sent [redacted]\n' + '2026-03-10T12:00:00.000Z [sync] \n',

@@ -24,7 +24,8 @@ export function createRuntimeLog({ folder, clock, secrets, print }: RuntimeLogOp
   const echo = print ?? ((line) => process.env.NODE_ENV !== 'test' && console.log(line));
 
   return (scope, message = '') => {
-    const line = redact(`${clock.now()} [${scope}] ${message}\n`);
+    // One line for each call: a text from outside must not pass for lines of the shell's own.
+    const line = redact(`${clock.now()} [${scope}] ${message.replace(/[\r\n]+/g, ' ')}\n`);
     try {
       mkdirSync(folder, { recursive: true });
       if ((statSync(file, { throwIfNoEntry: false })?.size ?? 0) > maxBytes) {

@@ -107,8 +107,7 @@ function endOf(child: ChildProcess): Promise<string> {
     child.on('error', (error) => resolve(error.message));
     child.on('exit', (code, signal) => {
       const reason = signal ? `ended by ${signal}` : `ended with code ${code}`;
-      const words = lastWords.replace(/\s+/g, ' ').trim();
-      resolve(words ? `${reason}: ${words}` : reason);
+      resolve(lastWords.trim() ? `${reason}: ${lastWords.trim()}` : reason);
     });
   });
 }
