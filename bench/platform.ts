@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { createChromiumPlatform } from '../desktop/platform/chromium/platform.ts';
 import type { PageGuard } from '../desktop/platform/platform.ts';
-import { findBrowser } from '../scripts/browser.mjs';
+import { findBrowser } from '../desktop/platform/system/find-browser.mjs';
 import { type Result, median } from './measure.ts';
 
 const creators = 10;

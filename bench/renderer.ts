@@ -1,7 +1,7 @@
 import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { chromium, type Browser } from 'playwright-core';
-import { findBrowser } from '../scripts/browser.mjs';
+import { findBrowser } from '../desktop/platform/system/find-browser.mjs';
 import { findAppRoot } from '../server/base/env-files.ts';
 import type { Bench } from './core.ts';
 import { type Result, median } from './measure.ts';

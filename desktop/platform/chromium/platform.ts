@@ -3,7 +3,6 @@
  * holds the pages (client/host-document.ts); this process drives all of them over a pipe.
  */
 import { join } from 'node:path';
-import { findBrowser } from '../../../scripts/browser.mjs';
 import { EventSource } from '../events.ts';
 import { takeInstanceLock, type InstanceLock } from '../instance-lock.ts';
 import { MessageChannels } from '../messages.ts';
@@ -17,6 +16,7 @@ import {
   type Release,
   type WindowOptions,
 } from '../platform.ts';
+import { findBrowser } from '../system/find-browser.mjs';
 import { watchPower } from '../system/power-events.ts';
 import { ownCommand, start as startProgram } from '../system/programs.ts';
 import { startBrowser, type BrowserProcess } from './browser-process.ts';

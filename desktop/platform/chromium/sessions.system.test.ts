@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { findBrowser } from '../../../scripts/browser.mjs';
 import type { Cookie } from '../platform.ts';
+import { findBrowser } from '../system/find-browser.mjs';
 import { open, serve, startPlatform, temporaryFolder } from '../testing/test-platform.ts';
 import { startBrowser } from './browser-process.ts';
 
