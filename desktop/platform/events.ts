@@ -1,7 +1,7 @@
 import type { Events, Release } from './platform.ts';
 
 /** The one way in which this layer tells of events: typed, and a faulty listener can't stop the others. */
-export class EventSource<EventMap> implements Events<EventMap> {
+export class Emitter<EventMap> implements Events<EventMap> {
   readonly #listeners = new Map<keyof EventMap, Set<(event: never) => void>>();
 
   on<Name extends keyof EventMap>(name: Name, listener: (event: EventMap[Name]) => void): Release {

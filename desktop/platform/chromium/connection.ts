@@ -4,7 +4,7 @@
  */
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 import type { Readable, Writable } from 'node:stream';
-import { EventSource } from '../events.ts';
+import { Emitter } from '../events.ts';
 import { PlatformError, type Release } from '../platform.ts';
 
 type Commands = ProtocolMapping.Commands;
@@ -33,8 +33,8 @@ const END_OF_MESSAGE = 0;
 
 export class Connection {
   /** The browser itself, as opposed to one of its pages. */
-  readonly browser: Session;
-  readonly #sessions = new Map<string | undefined, Session>();
+  readonly browser: ProtocolSession;
+  readonly #sessions = new Map<string | undefined, ProtocolSession>();
   readonly #pending = new Map<number, PendingCommand>();
   #unread: Buffer[] = [];
   #lastId = 0;
@@ -44,11 +44,11 @@ export class Connection {
     private readonly output: Writable,
     private readonly input: Readable,
   ) {
-    this.browser = new Session(this, undefined);
+    this.browser = new ProtocolSession(this, undefined);
     this.#sessions.set(undefined, this.browser);
     // This event comes ahead of the answer to `attach`, and ahead of the session's first event.
     this.browser.on('Target.attachedToTarget', ({ sessionId }) => {
-      this.#sessions.set(sessionId, new Session(this, sessionId));
+      this.#sessions.set(sessionId, new ProtocolSession(this, sessionId));
     });
     this.browser.on('Target.detachedFromTarget', ({ sessionId }) => this.#forget(sessionId));
     input.on('data', (chunk: Buffer) => this.#read(chunk));
@@ -62,7 +62,7 @@ export class Connection {
     return this.#closed;
   }
 
-  async attach(targetId: string): Promise<Session> {
+  async attach(targetId: string): Promise<ProtocolSession> {
     const { sessionId } = await this.browser.send('Target.attachToTarget', { targetId, flatten: true });
     const session = this.#sessions.get(sessionId);
     if (!session) throw gone('Target.attachToTarget');
@@ -123,8 +123,11 @@ export class Connection {
   }
 }
 
-/** One page, or the browser itself: takes commands and tells events. */
-export class Session extends EventSource<ProtocolEvents> {
+/**
+ * One page, or the browser itself: takes commands and tells events. The protocol calls that a session; everywhere else
+ * the word stands for what a partition keeps.
+ */
+export class ProtocolSession extends Emitter<ProtocolEvents> {
   constructor(
     private readonly connection: Connection,
     private readonly id: string | undefined,

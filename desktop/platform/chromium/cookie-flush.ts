@@ -3,7 +3,7 @@
  * and has no command for it. So 512 cookies of names that can't exist are set, which takes the real ones along, and
  * are removed again. That costs about 70 ms, and only when the cookies have changed.
  */
-import type { Session } from './connection.ts';
+import type { ProtocolSession } from './connection.ts';
 
 const CHANGES = 512;
 // The engine keeps at most 180 cookies of one domain.
@@ -13,7 +13,7 @@ const LIFETIME_S = 60;
 
 export const isFlushCookie = ({ domain }: { domain: string }) => domain.endsWith(DOMAIN);
 
-export async function flushCookies(session: Session): Promise<void> {
+export async function flushCookies(session: ProtocolSession): Promise<void> {
   const expires = Date.now() / 1000 + LIFETIME_S;
   const cookies = Array.from({ length: CHANGES }, (_, index) => ({
     name: `flush-${index % PER_DOMAIN}`,

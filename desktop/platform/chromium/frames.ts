@@ -1,14 +1,14 @@
 /** Opens blank pages in the host document, each found again by the address it starts with. */
 import { randomUUID } from 'node:crypto';
 import type { FrameKind } from './client/host-protocol.ts';
-import type { Connection, Session } from './connection.ts';
+import type { Connection, ProtocolSession } from './connection.ts';
 import type { Host } from './host.ts';
 import type { Targets } from './targets.ts';
 
 export interface Frame {
   id: string;
   targetId: string;
-  session: Session;
+  session: ProtocolSession;
   remove(): Promise<void>;
 }
 

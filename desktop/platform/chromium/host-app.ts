@@ -8,7 +8,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { PlatformError } from '../platform.ts';
-import type { Connection, Session } from './connection.ts';
+import type { Connection, ProtocolSession } from './connection.ts';
 import { plainIcon } from './plain-icon.ts';
 
 // A name of its own for the server, whose port is another one at every start.
@@ -86,7 +86,7 @@ function listen(server: Server): Promise<void> {
 export async function launchHostApp(
   connection: Connection,
   origin: string,
-): Promise<{ targetId: string; session: Session }> {
+): Promise<{ targetId: string; session: ProtocolSession }> {
   const { browser } = connection;
   const manifestId = `${origin}/`;
   // Installing again is refused, and needn't be done. Never uninstall: that erases every session.

@@ -1,15 +1,15 @@
 /** The platform's handle on the host document: typed calls into it, and its events. */
-import { EventSource } from '../events.ts';
+import { Emitter } from '../events.ts';
 import hostScript from './client/host-document.ts?script';
 import type { HostDocument, HostEvent } from './client/host-protocol.ts';
-import type { Session } from './connection.ts';
+import type { ProtocolSession } from './connection.ts';
 
 type HostEvents = { [Type in HostEvent['type']]: Extract<HostEvent, { type: Type }> };
 
-export class Host extends EventSource<HostEvents> {
+export class Host extends Emitter<HostEvents> {
   #document = '';
 
-  constructor(readonly session: Session) {
+  constructor(readonly session: ProtocolSession) {
     super();
     session.on('Runtime.bindingCalled', ({ payload }) => {
       const event = JSON.parse(payload) as HostEvent;

@@ -1,7 +1,7 @@
 /** Follows where the top document of a page goes, and holds it to its guard. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
-import type { EventSource } from '../events.ts';
+import type { Emitter } from '../events.ts';
 import {
   PageLoadError,
   PlatformError,
@@ -10,7 +10,7 @@ import {
   type PageEvents,
   type PageGuard,
 } from '../platform.ts';
-import type { Session } from './connection.ts';
+import type { ProtocolSession } from './connection.ts';
 
 /** What the platform itself wants to know of a page beyond what it tells the shell. */
 export interface InnerPageEvents extends PageEvents {
@@ -34,10 +34,10 @@ export class Navigation {
   #ownLoad: string | null = null;
 
   constructor(
-    private readonly session: Session,
+    private readonly session: ProtocolSession,
     private readonly topFrame: string,
     private readonly guard: PageGuard,
-    private readonly events: EventSource<InnerPageEvents>,
+    private readonly events: Emitter<InnerPageEvents>,
     private readonly openLink: (url: string) => void,
   ) {
     session.on('Page.frameNavigated', ({ frame }) => {

@@ -1,14 +1,14 @@
 /** Turns the engine's network events of one page into what observers of the page and of its session want to know. */
 import type { Protocol } from 'devtools-protocol';
 import type { NetworkObserver, ObservedResponse, ObservedSocket, Release } from '../platform.ts';
-import type { Session } from './connection.ts';
+import type { ProtocolSession } from './connection.ts';
 
 export interface RequestHeaders {
   url: string;
   headers: Record<string, string>;
 }
 
-export interface SessionObserver {
+export interface PartitionObserver {
   requestHeaders(request: RequestHeaders): void;
   cookiesSet(): void;
 }
@@ -21,8 +21,8 @@ export class NetworkObservation {
   readonly #sockets = new Map<string, ObservedSocket>();
 
   constructor(
-    private readonly session: Session,
-    private readonly owner: SessionObserver,
+    private readonly session: ProtocolSession,
+    private readonly owner: PartitionObserver,
   ) {
     session.on('Network.requestWillBeSent', ({ request: { url, headers } }) => {
       this.owner.requestHeaders({ url, headers });

@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import type { Sender } from '../platform.ts';
 import type { LinkAnswer, LinkNames, PageLink, Scope } from './client/link-protocol.ts';
-import type { Session } from './connection.ts';
+import type { ProtocolSession } from './connection.ts';
 
 const scope = z.enum(['shell', 'platform', 'embedder']);
 const channel = z.string().max(200);
@@ -39,7 +39,7 @@ export class PageMessages {
   #waiting: Parameters<PageLink['deliver']>[] = [];
 
   constructor(
-    private readonly session: Session,
+    private readonly session: ProtocolSession,
     private readonly names: LinkNames,
     /** The isolated world of the scripts; null for the page's own world. */
     private readonly world: string | null,

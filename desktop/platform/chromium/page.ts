@@ -1,4 +1,4 @@
-import { EventSource } from '../events.ts';
+import { Emitter } from '../events.ts';
 import {
   PlatformError,
   type HiddenPage,
@@ -9,7 +9,7 @@ import {
   type Release,
 } from '../platform.ts';
 import type { Scope } from './client/link-protocol.ts';
-import type { Session } from './connection.ts';
+import type { ProtocolSession } from './connection.ts';
 import type { Host } from './host.ts';
 import { Navigation, type InnerPageEvents } from './navigation.ts';
 import { NetworkObservation } from './network-observation.ts';
@@ -25,7 +25,7 @@ export interface PageOptions {
   id: string;
   kind: PageKind;
   targetId: string;
-  session: Session;
+  session: ProtocolSession;
   host: Host;
   partition: ChromiumPartition | null;
   guard: PageGuard;
@@ -36,11 +36,11 @@ export interface PageOptions {
   openLink: (url: string) => void;
 }
 
-export class ChromiumPage extends EventSource<InnerPageEvents> implements HiddenPage {
+export class ChromiumPage extends Emitter<InnerPageEvents> implements HiddenPage {
   readonly id: string;
   readonly kind: PageKind;
   readonly partition: ChromiumPartition | null;
-  readonly session: Session;
+  readonly session: ProtocolSession;
   readonly targetId: string;
   alive = true;
   title = '';
@@ -199,7 +199,7 @@ export class ChromiumPage extends EventSource<InnerPageEvents> implements Hidden
   }
 }
 
-export async function capture(session: Session): Promise<Uint8Array> {
+export async function capture(session: ProtocolSession): Promise<Uint8Array> {
   const { data } = await session.send('Page.captureScreenshot', { format: 'png' });
   return Buffer.from(data, 'base64');
 }

@@ -1,6 +1,6 @@
 /** Creates the app's pages and their pop-ups, keeps them while they live, and passes their messages on. */
 import { randomUUID } from 'node:crypto';
-import type { EventSource } from '../events.ts';
+import type { Emitter } from '../events.ts';
 import type { MessageChannels } from '../messages.ts';
 import type { PageKind, PageScript, PageSettings, PlatformEvents, Sender } from '../platform.ts';
 import type { HostEvent } from './client/host-protocol.ts';
@@ -39,7 +39,7 @@ export class Pages {
   readonly #pages = new Set<ChromiumPage>();
 
   constructor(
-    private readonly events: EventSource<PlatformEvents>,
+    private readonly events: Emitter<PlatformEvents>,
     private readonly messages: MessageChannels,
     private readonly openLink: (url: string) => void,
   ) {}

@@ -1,4 +1,4 @@
-import { EventSource } from '../events.ts';
+import { Emitter } from '../events.ts';
 import {
   PlatformError,
   type Cookie,
@@ -8,7 +8,7 @@ import {
   type Store,
 } from '../platform.ts';
 import type { Protocol } from 'devtools-protocol';
-import type { Session } from './connection.ts';
+import type { ProtocolSession } from './connection.ts';
 import { flushCookies, isFlushCookie } from './cookie-flush.ts';
 import type { RequestHeaders } from './network-observation.ts';
 import { cacheSize } from './partition-files.ts';
@@ -18,7 +18,10 @@ type HeaderObserver = Parameters<Partition['observeRequestHeaders']>;
 /** The engine reaches a session only through a page that lives in it. */
 export interface PartitionPages {
   /** Runs an action with any page of the session, opening a blank one when there is none. */
-  use<Value>(partition: ChromiumPartition, action: (session: Session) => Promise<Value>): Promise<Value>;
+  use<Value>(
+    partition: ChromiumPartition,
+    action: (session: ProtocolSession) => Promise<Value>,
+  ): Promise<Value>;
   /** Runs an action in a fresh, empty page of an origin, without asking that origin for anything. */
   useOrigin<Value>(
     partition: ChromiumPartition,
@@ -37,7 +40,7 @@ const engineStores: Partial<Record<Store, string>> = {
   'cache-storage': 'cache_storage',
 };
 
-export class ChromiumPartition extends EventSource<PartitionEvents> implements Partition {
+export class ChromiumPartition extends Emitter<PartitionEvents> implements Partition {
   readonly #headerObservers = new Set<HeaderObserver>();
   /** The cookies as they were at the last flush. */
   #flushed = '';
@@ -64,7 +67,7 @@ export class ChromiumPartition extends EventSource<PartitionEvents> implements P
     const { domain, path, secure, ...rest } = cookie;
     const host = domain.replace(/^\./, '');
     this.#written = true;
-    const set = (session: Session) =>
+    const set = (session: ProtocolSession) =>
       session.send('Network.setCookie', {
         ...rest,
         path,
@@ -143,7 +146,7 @@ export class ChromiumPartition extends EventSource<PartitionEvents> implements P
   }
 }
 
-async function readCookies(session: Session): Promise<Protocol.Network.Cookie[]> {
+async function readCookies(session: ProtocolSession): Promise<Protocol.Network.Cookie[]> {
   const { cookies } = await session.send('Network.getAllCookies');
   return cookies.filter((cookie) => !isFlushCookie(cookie));
 }

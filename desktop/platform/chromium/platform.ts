@@ -3,7 +3,7 @@
  * holds the pages (client/host-document.ts); this process drives all of them over a pipe.
  */
 import { join } from 'node:path';
-import { EventSource } from '../events.ts';
+import { Emitter } from '../events.ts';
 import { takeInstanceLock, type InstanceLock } from '../instance-lock.ts';
 import { MessageChannels } from '../messages.ts';
 import { partitionFolder } from '../partition-name.ts';
@@ -43,7 +43,7 @@ interface Stage {
   frame: WindowFrame;
 }
 
-class ChromiumPlatform extends EventSource<PlatformEvents> implements Platform {
+class ChromiumPlatform extends Emitter<PlatformEvents> implements Platform {
   readonly hasDisplay: boolean;
   readonly messages = new MessageChannels();
   readonly desktop: ChromiumDesktop;

@@ -1,6 +1,6 @@
 /** Reaches sessions that no page of the app is using, through blank pages that nobody sees. */
 import { PlatformError } from '../platform.ts';
-import type { Session } from './connection.ts';
+import type { ProtocolSession } from './connection.ts';
 import type { Frame, Frames } from './frames.ts';
 import type { ChromiumPage } from './page.ts';
 import type { ChromiumPartition, PartitionPages } from './partition.ts';
@@ -28,7 +28,7 @@ export class SessionPages implements PartitionPages {
 
   async use<Value>(
     partition: ChromiumPartition,
-    action: (session: Session) => Promise<Value>,
+    action: (session: ProtocolSession) => Promise<Value>,
   ): Promise<Value> {
     const page = this.#pageOf(partition);
     if (page) {

@@ -1,6 +1,6 @@
 /** The system's window around the host document: its size and state, and whether it may close. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { EventSource } from '../events.ts';
+import { Emitter } from '../events.ts';
 import type { Bounds, WindowState } from '../platform.ts';
 import type { Connection } from './connection.ts';
 import type { Host } from './host.ts';
@@ -15,7 +15,7 @@ export interface WindowFrameEvents {
   reload: object;
 }
 
-export class WindowFrame extends EventSource<WindowFrameEvents> {
+export class WindowFrame extends Emitter<WindowFrameEvents> {
   state: WindowState = { fullscreen: false, minimized: false, visible: true };
   open = true;
   /** Asked before the window closes. */

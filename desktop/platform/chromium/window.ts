@@ -1,4 +1,4 @@
-import { EventSource } from '../events.ts';
+import { Emitter } from '../events.ts';
 import type { AppWindow, Bounds, WindowEvents, WindowOptions, WindowState } from '../platform.ts';
 import appPage from './client/app-page.ts?script';
 import type { Connection } from './connection.ts';
@@ -22,7 +22,7 @@ export interface WindowSurroundings {
   partition: (name: string) => ChromiumPartition;
 }
 
-export class ChromiumWindow extends EventSource<WindowEvents> implements AppWindow {
+export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   private constructor(
     readonly page: ChromiumPage,
     private readonly frame: WindowFrame,

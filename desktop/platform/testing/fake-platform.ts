@@ -2,7 +2,7 @@
  * The platform without a browser, for quick tests of the shell's own rules. It keeps what the shell did in plain
  * fields, and plays the other side: pages that send, users who click, partitions that hold cookies.
  */
-import { EventSource } from '../events.ts';
+import { Emitter } from '../events.ts';
 import { MessageChannels } from '../messages.ts';
 import { partitionFolder } from '../partition-name.ts';
 import {
@@ -38,7 +38,7 @@ export interface SentMessage {
   payload: unknown;
 }
 
-export class FakePage extends EventSource<PageEvents> implements HiddenPage {
+export class FakePage extends Emitter<PageEvents> implements HiddenPage {
   title = '';
   alive = true;
   /** What the shell sent to the page. */
@@ -138,7 +138,7 @@ export class FakePage extends EventSource<PageEvents> implements HiddenPage {
   }
 }
 
-export class FakePartition extends EventSource<PartitionEvents> implements Partition {
+export class FakePartition extends Emitter<PartitionEvents> implements Partition {
   readonly jar: Cookie[] = [];
   readonly localStorage = new Map<string, Record<string, string>>();
   readonly cleared: Store[][] = [];
@@ -206,7 +206,7 @@ export class FakePartition extends EventSource<PartitionEvents> implements Parti
   }
 }
 
-export class FakeWindow extends EventSource<WindowEvents> implements AppWindow {
+export class FakeWindow extends Emitter<WindowEvents> implements AppWindow {
   open = true;
   state: WindowState;
   bounds: Bounds;
@@ -332,7 +332,7 @@ export class FakeDesktop implements Desktop {
   }
 }
 
-export class FakePlatform extends EventSource<PlatformEvents> implements Platform {
+export class FakePlatform extends Emitter<PlatformEvents> implements Platform {
   hasDisplay = true;
   /** Whether this process gets the single-instance lock. */
   firstInstance = true;
