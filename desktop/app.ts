@@ -90,6 +90,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     fanslyPageScript: options.fanslyPageScript,
     sessions,
     isQuitting: () => ending !== null,
+    log,
   });
   const senders = createSenderChecks({
     windowPage: () => mainWindow.page,

@@ -14,7 +14,7 @@ export async function reportStartupFailure(
   console.error('[dovra] Startup failed:', failure);
   const code = startupErrorCode(failure);
   const text = failure instanceof Error ? failure.message : String(failure);
-  log('startup-failed', `${code}: ${text.replace(/[\r\n]+/g, ' ').slice(0, 500)}`);
+  log('startup-failed', `${code}: ${text.slice(0, 500)}`);
 
   const choice = await desktop.showMessageBox({
     kind: 'error',
@@ -32,7 +32,7 @@ export async function reportStartupFailure(
 }
 
 /** The head of the failure's message, in characters that survive a log, a mail and a phone call. */
-export function startupErrorCode(failure: unknown): string {
+function startupErrorCode(failure: unknown): string {
   if (failure instanceof PlatformError) return failure.code;
   const message = (failure instanceof Error && failure.message) || 'startup_failed';
   return (message.split(':')[0] ?? '').replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 60);

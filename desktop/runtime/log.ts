@@ -16,7 +16,7 @@ interface RuntimeLogOptions {
   print?: (line: string) => void;
 }
 
-/** The shell's one way out for diagnostics: `sync.log` in the logs folder, and the console. */
+/** What support needs to know of a run goes to `sync.log` in the logs folder, and to the console as well. */
 export function createRuntimeLog({ folder, clock, secrets, print }: RuntimeLogOptions): WriteRuntimeLog {
   const file = join(folder, 'sync.log');
   const previous = `${file}.previous`;

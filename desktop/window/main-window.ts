@@ -3,6 +3,7 @@ import type { WindowState } from '../../shared/desktop-bridge.ts';
 import type { WindowPushes } from '../../shared/desktop-channels.ts';
 import type { Configuration } from '../configuration.ts';
 import type { AppWindow, Page, PageScript, PageSettings, Platform } from '../platform/platform.ts';
+import type { WriteRuntimeLog } from '../runtime/log.ts';
 import type { SessionKeeper } from '../sessions/keeper.ts';
 import type { IsFanslyUrl } from '../sessions/names.ts';
 import type { WindowBridgeData } from '../window-bridge.ts';
@@ -37,10 +38,12 @@ interface MainWindowOptions {
   sessions: Pick<SessionKeeper, 'protectFanslySession' | 'sendApiHeaders'>;
   /** On macOS a closed window only goes out of sight, until the app itself ends. */
   isQuitting: () => boolean;
+  log: WriteRuntimeLog;
 }
 
 export function createMainWindow(options: MainWindowOptions): MainWindow {
-  const { platform, system, configuration, isFanslyUrl, fanslyPageScript, sessions, isQuitting } = options;
+  const { platform, system, configuration, isFanslyUrl, fanslyPageScript, sessions, isQuitting, log } =
+    options;
   const { appUrl, appOrigin } = configuration;
   const onWindows = system === 'win32';
   let window: AppWindow | null = null;
@@ -90,7 +93,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       void (async () => {
         if (onWindows && left) await opened.setBounds(professionalWindowedBounds(await opened.workArea()));
       })()
-        .catch((error: Error) => console.warn(`[dovra] The window kept its size: ${error.message}`))
+        .catch((error: Error) => log('window', `The window kept its size: ${error.message}`))
         .finally(() => push('window:state', getMainWindowState()));
     });
     // Windows has two states, windowed and full screen. A maximised window would be a third one.
