@@ -1,9 +1,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { enforceFanslyCacheBudget, listPersistentFanslyPartitions } from './fansly-storage.ts';
 import { createFakePlatform } from './platform/testing/fake-platform.ts';
-import { temporaryFolder } from './testing/test-app.ts';
 
 const MiB = 1024 * 1024;
 

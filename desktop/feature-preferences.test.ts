@@ -1,12 +1,12 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import {
   DEFAULT_FEATURE_PREFERENCES,
   readFeaturePreferences,
   writeFeaturePreferences,
 } from './feature-preferences.ts';
-import { temporaryFolder } from './testing/test-app.ts';
 
 test.each(['', '{"fanEarn', '[true]', '7', 'null', '{"chatEmojiButton":"false"}'])(
   'a file holding %j reads as the defaults',

@@ -3,9 +3,9 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { isPortListening } from './service/port.ts';
-import { freePort } from './testing/free-port.ts';
-import { temporaryFolder } from './testing/test-app.ts';
+import { freePort } from '../server/testing/free-port.ts';
 
 /** Starts the built app as a user without a display does. */
 function startApp(port: number) {

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createRealApp } from '../desktop/testing/real-app.ts';
-import { temporaryFolder } from '../desktop/testing/test-app.ts';
+import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { startTestService } from '../server/testing/test-service.ts';
 import { fanslySite } from '../shared/fansly.ts';
 

@@ -1,12 +1,11 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
 import { takeInstanceLock } from './instance-lock.ts';
 
 test('the first instance keeps the lock and hears of every later start, until it lets go', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'dovra-lock-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const folder = temporaryFolder();
   // What a killed instance and a power cut leave behind.
   writeFileSync(join(folder, 'instance.sock'), '');
   writeFileSync(join(folder, 'instance.lock'), '?'.repeat(4096));

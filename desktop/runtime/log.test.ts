@@ -2,7 +2,7 @@ import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { fakeClock } from '../../server/testing/fake-clock.ts';
-import { temporaryFolder } from '../testing/test-app.ts';
+import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
 import { createRuntimeLog } from './log.ts';
 
 function open(folder = join(temporaryFolder(), 'logs')) {

@@ -3,8 +3,8 @@ import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
 import { legacyDatabasePath } from '../../shared/legacy-profile.ts';
-import { temporaryFolder } from '../testing/test-app.ts';
 import { prepareRuntimePaths } from './paths.ts';
 
 function prepare({ env = {}, packaged = false, root = temporaryFolder() }) {

@@ -1,20 +1,12 @@
 /** The whole shell on a platform without a browser, with a service that answers whatever a test wants. */
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { onTestFinished } from 'vitest';
 import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
 import { fanslySite } from '../../shared/fansly.ts';
 import { createDesktopApp, type DesktopAppOptions } from '../app.ts';
 import { readConfiguration } from '../configuration.ts';
 import { createFakePlatform } from '../platform/testing/fake-platform.ts';
-
-/** A folder of this test's own, gone when the test is over. */
-export function temporaryFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'dovra-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }));
-  return folder;
-}
 
 export const healthy = () => Response.json({ ok: true, service: 'dovra-crm', databaseReady: true });
 

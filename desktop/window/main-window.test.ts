@@ -1,7 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
-import { createTestApp, temporaryFolder } from '../testing/test-app.ts';
+import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
+import { createTestApp } from '../testing/test-app.ts';
 import { professionalWindowedBounds } from './bounds.ts';
 
 const partition = 'persist:fansly-crm-a-creator-1';

@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Request, Response } from 'express';
 import { describe, expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { parseInstant } from './clock.ts';
 import { findAppRoot, loadEnvironment } from './env-files.ts';
 import { listPage, pageCursor, sendListPage } from './list-page.ts';
@@ -11,23 +11,19 @@ import { readSettings } from './settings.ts';
 import { boolish, cents, parseJsonArray, safeJson, toNullableInt, toText } from './values.ts';
 
 test('the environment beats .env.local, which beats .env; a variable set to nothing stays so', () => {
-  const root = mkdtempSync(join(tmpdir(), 'settings-'));
-  try {
-    writeFileSync(join(root, 'package.json'), '{}');
-    writeFileSync(join(root, '.env'), 'A=file\nB=file\nC="two\\nlines"\nexport D=file # comment\nE=file');
-    writeFileSync(join(root, '.env.local'), 'A=local\nB=local');
-    expect(loadEnvironment(root, { A: 'process', E: '' })).toEqual({
-      A: 'process',
-      B: 'local',
-      C: 'two\nlines',
-      D: 'file',
-      E: '',
-    });
-    mkdirSync(join(root, 'build/server'), { recursive: true });
-    expect(findAppRoot(join(root, 'build/server'))).toBe(root);
-  } finally {
-    rmSync(root, { recursive: true });
-  }
+  const root = temporaryFolder();
+  writeFileSync(join(root, 'package.json'), '{}');
+  writeFileSync(join(root, '.env'), 'A=file\nB=file\nC="two\\nlines"\nexport D=file # comment\nE=file');
+  writeFileSync(join(root, '.env.local'), 'A=local\nB=local');
+  expect(loadEnvironment(root, { A: 'process', E: '' })).toEqual({
+    A: 'process',
+    B: 'local',
+    C: 'two\nlines',
+    D: 'file',
+    E: '',
+  });
+  mkdirSync(join(root, 'build/server'), { recursive: true });
+  expect(findAppRoot(join(root, 'build/server'))).toBe(root);
 });
 
 test('settings: floors, defaults that follow others, exact switches, and a warning for a number that is none', () => {

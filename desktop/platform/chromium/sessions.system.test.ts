@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../../server/testing/temporary-folder.ts';
 import type { Cookie } from '../platform.ts';
 import { findBrowser } from '../system/find-browser.mjs';
-import { open, serve, startPlatform, temporaryFolder } from '../testing/test-platform.ts';
+import { open, serve, startPlatform } from '../testing/test-platform.ts';
 import { startBrowser } from './browser-process.ts';
 
 const cookie = (change: Partial<Cookie>): Cookie => ({

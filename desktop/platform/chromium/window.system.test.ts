@@ -1,15 +1,9 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../../server/testing/temporary-folder.ts';
 import type { WindowState } from '../platform.ts';
-import {
-  clickWindow,
-  open,
-  openWindow,
-  serve,
-  startPlatform,
-  temporaryFolder,
-} from '../testing/test-platform.ts';
+import { clickWindow, open, openWindow, serve, startPlatform } from '../testing/test-platform.ts';
 
 test('a window that may not close is kept out of sight with its pages, until it may', async () => {
   const url = await serve({ '/': '<title>App</title>' });

@@ -1,10 +1,9 @@
 /** The real platform on a folder of its own, and a web server to point it at. */
-import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
+import { temporaryFolder } from '../../../server/testing/temporary-folder.ts';
 import { createChromiumPlatform } from '../chromium/platform.ts';
 import { ChromiumWindow } from '../chromium/window.ts';
 import type { PageGuard, PageSettings, Platform, WindowOptions } from '../platform.ts';
@@ -28,12 +27,6 @@ export async function serve(routes: Record<string, Route>) {
   });
   const { port } = server.address() as AddressInfo;
   return (host: string, path = '/') => `http://${host}.localhost:${port}${path}`;
-}
-
-export function temporaryFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'dovra-platform-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }));
-  return folder;
 }
 
 /** What the app enters in the user's list of apps, its links for one, goes to the folder `system` in here instead. */
