@@ -1,10 +1,10 @@
-/** Time as the service and the desktop shell see it. Tests bring their own, so that days and time-outs pass at once. */
+/** Time as all of the app sees it. Tests bring their own, so that days and time-outs pass at once. */
 export interface Clock {
   /** Milliseconds since the epoch. */
   millis(): number;
   /** The current instant as every stored time is written: ISO-8601 UTC with milliseconds. */
   now(): string;
-  /** Runs `work` once after the delay. The timer alone never keeps the process alive. */
+  /** Runs `work` once after the delay. The timer alone never keeps a process alive. */
   after(delayMs: number, work: () => void): Timer;
 }
 
@@ -17,7 +17,28 @@ export const systemClock: Clock = {
   now: () => new Date().toISOString(),
   after(delayMs, work) {
     const handle = setTimeout(work, delayMs);
-    handle.unref();
+    // In a page the handle is a number.
+    (handle as Partial<NodeJS.Timeout>).unref?.();
     return { cancel: () => clearTimeout(handle) };
   },
 };
+
+/** Runs `work` again and again, each time after the interval. */
+export function every(clock: Clock, intervalMs: number, work: () => void): Timer {
+  let next: Timer;
+  const wait = () => {
+    next = clock.after(intervalMs, () => {
+      wait();
+      work();
+    });
+  };
+  wait();
+  return { cancel: () => next.cancel() };
+}
+
+/** The calendar day (`YYYY-MM-DD`) of an instant on this machine's own calendar. */
+export function localDay(instant: Date | number): string {
+  const date = new Date(instant);
+  const two = (part: number) => String(part).padStart(2, '0');
+  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+}

@@ -3,7 +3,7 @@
  * cookies, every 90 seconds, and whenever the machine may go away. Along the way it catches the headers with which
  * Fansly's own pages sign their API requests, for the script that makes requests of its own in those pages.
  */
-import type { Clock, Timer } from '../../shared/clock.ts';
+import { every, type Clock, type Timer } from '../../shared/clock.ts';
 import type { FanslySite } from '../../shared/fansly.ts';
 import { checkpointFanslyPartitionStorage, listPersistentFanslyPartitions } from '../fansly-storage.ts';
 import type { Page, Partition, Platform } from '../platform/platform.ts';
@@ -43,7 +43,7 @@ export function createSessionKeeper(options: KeeperOptions): SessionKeeper {
   const api = new URL(site.apiOrigin);
   const protectedSessions = new Set<Partition>();
   const apiHeaders = new Map<Partition, ApiHeaders>();
-  let nextCheckpoint: Timer | undefined;
+  let schedule: Timer | undefined;
 
   function protectFanslySession(name: string) {
     const trimmed = name.trim();
@@ -107,11 +107,8 @@ export function createSessionKeeper(options: KeeperOptions): SessionKeeper {
   }
 
   function scheduleFanslySessionCheckpoints() {
-    nextCheckpoint?.cancel();
-    nextCheckpoint = clock.after(checkpointInterval, () => {
-      scheduleFanslySessionCheckpoints();
-      void checkpointAllFanslySessions('periodic');
-    });
+    schedule?.cancel();
+    schedule = every(clock, checkpointInterval, () => void checkpointAllFanslySessions('periodic'));
   }
 
   return {
@@ -120,7 +117,7 @@ export function createSessionKeeper(options: KeeperOptions): SessionKeeper {
     checkpointFanslySession,
     checkpointAllFanslySessions,
     scheduleFanslySessionCheckpoints,
-    stop: () => nextCheckpoint?.cancel(),
+    stop: () => schedule?.cancel(),
   };
 }
 

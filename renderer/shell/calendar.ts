@@ -1,8 +1,7 @@
-const twoDigits = (value: number) => String(value).padStart(2, '0');
+import { localDay } from '../../shared/clock.ts';
 
 /** The calendar day as this computer's clock shows it. */
-export const localDayKey = (date = new Date()) =>
-  `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
+export const localDayKey = (date = new Date()) => localDay(date);
 
 /** Every day of the month that holds the date. The labels are Swedish in both languages. */
 export function monthDays(date = new Date()) {

@@ -1,45 +1,11 @@
+import { fakeClock } from '../../server/testing/fake-clock.ts';
 import type { DesktopBridge } from '../../shared/desktop-bridge.ts';
-import type { Clock, Environment } from '../shell/environment.ts';
+import type { Environment } from '../shell/environment.ts';
 import { createMemoryStorage } from '../shell/memory-storage.ts';
 
 /** What a fake service answers: a body, or a status with a body, or a network failure. */
 type Answer = { status?: number; body?: unknown; headers?: Record<string, string> } | 'no network';
 export type Route = Answer | ((request: { path: string; body: any }) => Answer | Promise<Answer>);
-
-/** Time that only moves when a test says so. */
-export function manualClock() {
-  let time = 0;
-  let tasks: { at: number; run: () => void; every?: number }[] = [];
-  const add = (task: (typeof tasks)[number]) => {
-    tasks.push(task);
-    return () => void (tasks = tasks.filter((other) => other !== task));
-  };
-  const clock: Clock = {
-    now: () => time,
-    after: (delay, run) => add({ at: time + delay, run }),
-    every: (delay, run) => add({ at: time + delay, run, every: delay }),
-  };
-  return {
-    ...clock,
-    /** Runs what falls due, and lets each task's promises settle before the next. */
-    async pass(milliseconds: number) {
-      const end = time + milliseconds;
-      for (;;) {
-        await settled();
-        const next = tasks.filter(({ at }) => at <= end).sort((a, b) => a.at - b.at)[0];
-        if (!next) break;
-        time = next.at;
-        if (next.every) next.at += next.every;
-        else tasks = tasks.filter((task) => task !== next);
-        next.run();
-      }
-      time = end;
-    },
-  };
-}
-
-/** Long enough for a chain of promises without timers. */
-export const settled = () => new Promise<void>((resolve) => setTimeout(resolve));
 
 interface World {
   /** The service's answers by method and path, with or without the query. */
@@ -49,7 +15,7 @@ interface World {
   stored?: Record<string, string>;
 }
 
-/** A world for the window's state: scripted answers, manual time and a page that only records what happens to it. */
+/** A world for the window's state: scripted answers, time that a test moves and a page that only records what happens to it. */
 export function fakeEnvironment(options: World = {}) {
   const { routes = {}, bridge = {}, stored = {} } = options;
   const requests: { route: string; body: any }[] = [];
@@ -57,7 +23,7 @@ export function fakeEnvironment(options: World = {}) {
   const online = new Set<() => void>();
   const memory = createMemoryStorage({ name: '' });
   for (const [key, value] of Object.entries(stored)) memory.setItem(key, value);
-  const clock = manualClock();
+  const clock = fakeClock();
 
   const fetch: Environment['fetch'] = async (input, init) => {
     const path = input as string;

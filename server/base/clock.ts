@@ -1,11 +1,4 @@
-export { systemClock, type Clock, type Timer } from '../../shared/clock.ts';
-
-/** The calendar day (`YYYY-MM-DD`) of an instant on this machine's own calendar. */
-export function localDay(instant: Date | number): string {
-  const date = new Date(instant);
-  const two = (part: number) => String(part).padStart(2, '0');
-  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
-}
+export { localDay, systemClock, type Clock, type Timer } from '../../shared/clock.ts';
 
 /**
  * A time that a caller gives, in the form in which we store times, so that their texts sort; `now` when it gives none.

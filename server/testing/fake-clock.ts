@@ -4,20 +4,28 @@ import type { Clock } from '../base/clock.ts';
 export interface FakeClock extends Clock {
   set(instant: string): void;
   advance(ms: number): void;
+  /** Like `advance`, but lets the promises of each timer's work settle before the next one runs. */
+  pass(ms: number): Promise<void>;
   readonly pendingTimers: number;
 }
+
+/** Long enough for a chain of promises without timers. */
+export const settled = () => new Promise<void>((resolve) => setTimeout(resolve));
 
 export function fakeClock(start = '2026-03-10T12:00:00.000Z'): FakeClock {
   let time = Date.parse(start);
   const timers = new Set<{ at: number; work: () => void }>();
+  /** False when nothing falls due until then. */
+  const runNext = (target: number) => {
+    const due = [...timers].filter(({ at }) => at <= target).sort((a, b) => a.at - b.at)[0];
+    if (!due) return false;
+    timers.delete(due);
+    time = Math.max(time, due.at);
+    due.work();
+    return true;
+  };
   const moveTo = (target: number) => {
-    for (;;) {
-      const due = [...timers].filter(({ at }) => at <= target).sort((a, b) => a.at - b.at)[0];
-      if (!due) break;
-      timers.delete(due);
-      time = Math.max(time, due.at);
-      due.work();
-    }
+    while (runNext(target));
     time = target;
   };
   return {
@@ -30,6 +38,12 @@ export function fakeClock(start = '2026-03-10T12:00:00.000Z'): FakeClock {
     },
     set: (instant) => moveTo(Date.parse(instant)),
     advance: (ms) => moveTo(time + ms),
+    async pass(ms) {
+      const target = time + ms;
+      do await settled();
+      while (runNext(target));
+      time = target;
+    },
     get pendingTimers() {
       return timers.size;
     },

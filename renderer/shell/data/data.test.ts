@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { fakeEnvironment, settled, type Route } from '../../testing/fake-environment.ts';
+import { settled } from '../../../server/testing/fake-clock.ts';
+import { fakeEnvironment, type Route } from '../../testing/fake-environment.ts';
 import { fetchAllPages } from './pages.ts';
 import { createResource } from './resource.ts';
 import { createService } from './service.ts';

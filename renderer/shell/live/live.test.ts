@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import { fakeClock, settled } from '../../../server/testing/fake-clock.ts';
 import type { FanslySessionHealth, PurchaseAlert } from '../../../shared/desktop-bridge.ts';
-import { fakeEnvironment, manualClock, settled } from '../../testing/fake-environment.ts';
+import { fakeEnvironment } from '../../testing/fake-environment.ts';
 import { createAppWindow } from '../app-window.ts';
 import { createService } from '../data/service.ts';
 import { syncStateOf } from '../state/creator-sync.ts';
@@ -41,7 +42,7 @@ test('the list of lost Fansly sessions follows each creator’s last state', () 
 });
 
 test('update checks keep their distance and leave a found update alone', async () => {
-  const clock = manualClock();
+  const clock = fakeClock();
   const window = Object.assign(new EventTarget(), { document: new EventTarget() }) as never as Window;
   const bridge = {
     getUpdateState: vi.fn(async () => ({ status: 'idle' }) as never),

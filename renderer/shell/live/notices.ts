@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { Clock, Timer } from '../../../shared/clock.ts';
 import type { DesktopBridge, FanslySessionHealth, PurchaseAlert } from '../../../shared/desktop-bridge.ts';
-import type { Clock } from '../environment.ts';
 import type { Navigation } from '../state/navigation.ts';
 
 const toastTime = 6_500;
@@ -27,14 +27,14 @@ export function createNotices(
   playChime: () => void,
 ): Notices {
   const state = createStore<NoticesState>(() => ({ purchase: null, sessions: [] }));
-  let cancelHiding = () => {};
+  let hiding: Timer | undefined;
 
   const openFansly = (creatorId?: number | null) => {
     if (creatorId) navigation.selectCreator(creatorId);
     navigation.show('fansly');
   };
   const hidePurchase = () => {
-    cancelHiding();
+    hiding?.cancel();
     state.setState({ purchase: null });
   };
   const applySession = (health: FanslySessionHealth) =>
@@ -47,9 +47,9 @@ export function createNotices(
     start() {
       bridge.onPurchaseAlert?.((purchase) => {
         playChime();
-        cancelHiding();
+        hiding?.cancel();
         state.setState({ purchase });
-        cancelHiding = clock.after(toastTime, hidePurchase);
+        hiding = clock.after(toastTime, hidePurchase);
       });
       bridge.onPurchaseOpen?.(({ creatorId }) => openFansly(creatorId));
       bridge.onFanslySessionOpen?.(({ creatorId }) => openFansly(creatorId));

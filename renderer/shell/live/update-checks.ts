@@ -1,5 +1,5 @@
+import { every, type Clock } from '../../../shared/clock.ts';
 import type { DesktopBridge } from '../../../shared/desktop-bridge.ts';
-import type { Clock } from '../environment.ts';
 
 const minimumGap = 60_000;
 const interval = 600_000;
@@ -14,9 +14,9 @@ export function watchForUpdates(bridge: DesktopBridge, clock: Clock, window: Win
   let lastStart = -Infinity;
 
   const check = async ({ forced = false } = {}) => {
-    if (running || (!forced && clock.now() - lastStart < minimumGap)) return;
+    if (running || (!forced && clock.millis() - lastStart < minimumGap)) return;
     running = true;
-    lastStart = clock.now();
+    lastStart = clock.millis();
     try {
       const state = await getUpdateState().catch(() => null);
       if (!busyStates.has(state?.status ?? '')) await checkForUpdates();
@@ -28,7 +28,7 @@ export function watchForUpdates(bridge: DesktopBridge, clock: Clock, window: Win
   };
 
   clock.after(500, () => void check({ forced: true }));
-  clock.every(interval, () => void check());
+  every(clock, interval, () => void check());
   window.addEventListener('focus', () => void check());
   window.document.addEventListener('visibilitychange', () => {
     if (window.document.visibilityState === 'visible') void check();

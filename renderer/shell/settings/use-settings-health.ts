@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { CloudHealth } from '../../../shared/accounts.ts';
+import { every } from '../../../shared/clock.ts';
 import type { PurchaseNotificationHealth } from '../../../shared/desktop-bridge.ts';
 import { useAppWindow } from '../window-context.tsx';
 
@@ -19,10 +20,10 @@ export function useCloudHealth(): CloudHealth | null {
       if (!gone) setHealth(answer ?? unavailable);
     };
     void poll();
-    const stop = environment.clock.every(cloudInterval, () => void poll());
+    const polling = every(environment.clock, cloudInterval, () => void poll());
     return () => {
       gone = true;
-      stop();
+      polling.cancel();
     };
   }, [service, environment]);
   return health;
@@ -42,7 +43,8 @@ export function useAlertHealth() {
   );
   useEffect(() => {
     read();
-    return clock.every(alertInterval, read);
+    const polling = every(clock, alertInterval, read);
+    return () => polling.cancel();
   }, [read, clock]);
   return {
     health,

@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { every, type Clock, type Timer } from '../../../shared/clock.ts';
 import type { DesktopBridge, SyncRound, SyncStatus } from '../../../shared/desktop-bridge.ts';
-import type { Clock } from '../environment.ts';
 import type { Workspace } from './workspace.ts';
 
 /** How the creators' revenue sync stands, in the words that the screens show. */
@@ -20,7 +20,7 @@ const outcomeTime = 3_500;
 
 export function createCreatorSync(bridge: DesktopBridge, clock: Clock, workspace: Workspace): CreatorSync {
   const state = createStore<{ sync: SyncState }>(() => ({ sync: 'idle' }));
-  let keepOutcome = () => {};
+  let clearing: Timer | undefined;
 
   return {
     state,
@@ -35,15 +35,15 @@ export function createCreatorSync(bridge: DesktopBridge, clock: Clock, workspace
         await workspace.reloadCreators().catch(() => undefined);
       };
       void poll();
-      const stopPolling = clock.every(pollInterval, () => void poll());
+      const polling = every(clock, pollInterval, () => void poll());
       return () => {
         stopped = true;
-        stopPolling();
+        polling.cancel();
       };
     },
     async request(creatorId) {
       if (!bridge.requestCreatorSync) return;
-      keepOutcome();
+      clearing?.cancel();
       state.setState({ sync: 'syncing' });
       let outcome: SyncState = 'issue';
       try {
@@ -55,7 +55,7 @@ export function createCreatorSync(bridge: DesktopBridge, clock: Clock, workspace
       }
       state.setState({ sync: outcome });
       // A missing login stays on screen until the next poll finds it mended.
-      if (outcome !== 'login') keepOutcome = clock.after(outcomeTime, () => state.setState({ sync: 'idle' }));
+      if (outcome !== 'login') clearing = clock.after(outcomeTime, () => state.setState({ sync: 'idle' }));
     },
   };
 }

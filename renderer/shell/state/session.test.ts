@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { fakeEnvironment, settled } from '../../testing/fake-environment.ts';
+import { settled } from '../../../server/testing/fake-clock.ts';
+import { fakeEnvironment } from '../../testing/fake-environment.ts';
 import { createAppWindow } from '../app-window.ts';
 
 const user = { id: 1, email: 'a@example.com', displayName: 'A', preferredLanguage: 'sv', mfaEnabled: false };

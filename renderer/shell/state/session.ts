@@ -1,7 +1,8 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { AuthPayload, PublicAgency, PublicUser } from '../../../shared/accounts.ts';
+import type { Clock } from '../../../shared/clock.ts';
 import { act, messageOf, readObject, textOr, type Service } from '../data/service.ts';
-import type { Clock, Page } from '../environment.ts';
+import type { Page } from '../environment.ts';
 import type { Texts } from '../texts/texts.tsx';
 
 /** Who is signed in, as the service last answered. */
@@ -75,10 +76,10 @@ export function createSession({ service, clock, page, texts, onEnded }: Dependen
       waitForNext();
       void check();
     };
-    const cancelTimer = clock.after(retryDelay(attempt), advance);
+    const timer = clock.after(retryDelay(attempt), advance);
     const cancelOnline = page.onOnline(advance);
     stopWaiting = () => {
-      cancelTimer();
+      timer.cancel();
       cancelOnline();
     };
   }
