@@ -1,4 +1,5 @@
 import type { DashboardPayload, DailyRevenueRow, RevenueTypeTotal } from '../../shared/dashboard.ts';
+import type { Scope } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
 import type { Reader } from '../store/database.ts';
 import { DAILY_STATS_TRANSACTION_ONLY } from '../store/revenue-history.ts';
@@ -28,9 +29,9 @@ interface Buckets {
 }
 type CreatorSums = Buckets & { creator_id: number; total_cents: number };
 
-export type Dashboard = (scope: string | number, agencyId: number) => DashboardPayload;
+export type Dashboard = (scope: Scope, agencyId: number) => DashboardPayload;
 export type SmartLists = (
-  scope: string | number,
+  scope: Scope,
   agencyId: number,
 ) => Pick<DashboardPayload, 'smartLists' | 'smartListCounts'>;
 

@@ -2,11 +2,13 @@ import type { Request, RequestHandler } from 'express';
 import type { RevenueGoalProgress } from '../../shared/dashboard.ts';
 import type { Audit } from '../auth/audit.ts';
 import { signedIn } from '../auth/context.ts';
+import type { Scope } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
 import { refuse } from '../base/errors.ts';
 import type { FreshState } from '../base/ports.ts';
-import { isRecord, toNullableInt, toNumber, toText } from '../base/values.ts';
+import { recordOf, toNullableInt, toNumber, toText } from '../base/values.ts';
 import type { Reader, Writer } from '../store/database.ts';
+import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
 import { stockholmIsoDay } from './days.ts';
 import { idList, scopeCreators } from './scope-creators.ts';
 
@@ -42,14 +44,14 @@ export function createRevenueGoalRoutes(deps: {
       const { creatorId, targetCents, startDay, targetDay } = goal;
       deps.audit(request, 'revenue_goal.upsert', { creatorId, targetCents, startDay, targetDay });
     });
-    const progress = revenueGoalForScope(db, clock, goal.creatorId ?? 'all', agencyId);
+    const progress = revenueGoalForScope(db, clock, String(goal.creatorId ?? 'all'), agencyId);
     deps.freshState.emitState({ agencyId, creatorId: goal.creatorId });
     response.json({ ok: true, goal: progress });
   };
 
   const remove: RequestHandler = (request, response) => {
     const agencyId = signedIn(request).agency.id;
-    const creatorId = requestedCreator(isRecord(request.body) ? request.body.creatorId : undefined);
+    const creatorId = requestedCreator(recordOf(request.body).creatorId);
     const deleted = db.transaction(() => {
       const { changes } = db.run('DELETE FROM revenue_goals WHERE agency_id = ? AND creator_id IS ?', [
         agencyId,
@@ -72,7 +74,7 @@ function requestedCreator(value: unknown): number | null {
 }
 
 function readGoal(request: Request, db: Reader, agencyId: number) {
-  const body = isRecord(request.body) ? request.body : {};
+  const body = recordOf(request.body);
   const targetCents = Math.round(toNumber(body.targetCents));
   const startDay = toText(body.startDay).slice(0, 10);
   const targetDay = toText(body.targetDay).slice(0, 10);
@@ -84,8 +86,8 @@ function readGoal(request: Request, db: Reader, agencyId: number) {
   const creatorId = requestedCreator(body.creatorId);
   if (creatorId !== null) {
     const known = db.value(
-      "SELECT 1 FROM creators WHERE id = ? AND agency_id = ? AND platform_creator_id <> 'manual:default'",
-      [creatorId, agencyId],
+      'SELECT 1 FROM creators WHERE id = ? AND agency_id = ? AND platform_creator_id <> ?',
+      [creatorId, agencyId, PLACEHOLDER_CREATOR_ID],
     );
     if (!known) refuse(404, 'Creator not found');
   }
@@ -117,7 +119,7 @@ const newestGoal = (db: Reader, agencyId: number, creatorId: number | null) =>
 export function revenueGoalForScope(
   db: Reader,
   clock: Clock,
-  scope: string | number,
+  scope: Scope,
   agencyId: number,
 ): RevenueGoalProgress | null {
   const creatorId = toNullableInt(scope);
@@ -130,7 +132,7 @@ export function revenueGoalForScope(
     `SELECT COALESCE(SUM(total_cents), 0) FROM daily_stats
      WHERE creator_id IN (SELECT value FROM json_each(@creators)) AND day >= @from AND day <= @to`,
     {
-      creators: idList(scopeCreators(db, creatorId ?? 'all', agencyId)),
+      creators: idList(scopeCreators(db, scope, agencyId)),
       from: goal.start_day,
       to: goal.target_day < today ? goal.target_day : today,
     },

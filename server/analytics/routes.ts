@@ -57,14 +57,15 @@ export function createDashboardRoutes(deps: {
   const verifyOverview: RequestHandler = (request, response) => {
     const agencyId = toNullableInt(request.query.agencyId) ?? deps.defaultAgency.id;
     const creatorId = toNullableInt(request.query.creatorId);
+    const scope = String(creatorId ?? 'all');
     const rows = db.all<{ day: string; creator_id: number; total_cents: number }>(
       `SELECT day, creator_id, total_cents FROM daily_stats
        WHERE creator_id IN (SELECT value FROM json_each(@creators)) AND day >= @monthStart AND day < @monthEnd
        ORDER BY day, creator_id`,
-      { creators: idList(scopeCreators(db, creatorId ?? 'all', agencyId)), ...currentMonthWindow(clock) },
+      { creators: idList(scopeCreators(db, scope, agencyId)), ...currentMonthWindow(clock) },
     );
     const all = dashboard('all', agencyId);
-    const scoped = creatorId === null ? null : dashboard(creatorId, agencyId);
+    const scoped = creatorId === null ? null : dashboard(scope, agencyId);
     const charted = ({ dailyRevenue }: ReturnType<Dashboard>) =>
       dailyRevenue.find(({ date }) => date === checkedDay)?.amount_cents ?? 0;
     const chartAllCents = charted(all);

@@ -1,4 +1,4 @@
-import { toNullableInt } from '../base/values.ts';
+import { creatorWhere, type Scope, scopeParams } from '../auth/scope.ts';
 import type { Reader } from '../store/database.ts';
 
 export interface ScopeCreator {
@@ -12,14 +12,11 @@ export interface ScopeCreator {
 }
 
 /** The creators whose figures count in a scope: neither the placeholder nor paused ones. Newest change first. */
-export const scopeCreators = (db: Reader, scope: string | number, agencyId: number): ScopeCreator[] =>
+export const scopeCreators = (db: Reader, scope: Scope, agencyId: number): ScopeCreator[] =>
   db.all<ScopeCreator>(
     `SELECT id, display_name, handle, avatar_url, followers_count, lifetime_revenue_cents, updated_at
-     FROM creators
-     WHERE agency_id = @agencyId AND platform_creator_id <> 'manual:default' AND status <> 'inactive'
-       AND (@creatorId IS NULL OR id = @creatorId)
-     ORDER BY updated_at DESC, id`,
-    { agencyId, creatorId: scope === 'all' ? null : (toNullableInt(scope) ?? 0) },
+     FROM creators WHERE ${creatorWhere(scope, 'id')} ORDER BY updated_at DESC, id`,
+    scopeParams(scope, agencyId),
   );
 
 /** The creators' ids as the one parameter that `json_each` takes. */

@@ -1,6 +1,7 @@
 import type { RequestHandler } from 'express';
 import type { Earner, YesterdayHighlights, YesterdayReport } from '../../shared/dashboard.ts';
 import { signedIn } from '../auth/context.ts';
+import type { Scope } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
 import { toNullableInt } from '../base/values.ts';
 import type { Reader, Writer } from '../store/database.ts';
@@ -25,12 +26,12 @@ export function createYesterdayReportRoute(deps: { db: Writer; clock: Clock }): 
 export function dashboardYesterdayHighlights(
   db: Reader,
   clock: Clock,
-  scope: string | number,
+  scope: Scope,
   agencyId: number,
 ): YesterdayHighlights {
   const day = stockholmIsoDay(clock, -1);
   const creatorId = toNullableInt(scope);
-  const [topCreator] = earnersOfDay(db, scopeCreators(db, creatorId ?? 'all', agencyId), day)
+  const [topCreator] = earnersOfDay(db, scopeCreators(db, scope, agencyId), day)
     .filter(({ total_cents }) => total_cents > 0)
     .sort((a, b) => b.total_cents - a.total_cents || a.id - b.id);
   return { day, topCreator: topCreator ?? null, topFan: topFanOfDay(db, agencyId, creatorId, day) };

@@ -1,9 +1,9 @@
 import type { Request } from 'express';
 import { refuse } from '../base/errors.ts';
+import { toNullableInt, toNumber } from '../base/values.ts';
 import type { Reader } from '../store/database.ts';
 import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
 import { type AuthContext, isOwner } from './context.ts';
-import { toNullableInt, toNumber } from '../base/values.ts';
 
 /** The creators one query may see: all of the agency's, or the one with this id (decimal text). */
 export type Scope = string;
@@ -58,3 +58,20 @@ export function createAccessScope(db: Reader) {
 export const requestedScope = (access: AccessScope, request: Request): Scope =>
   access.scopedCreatorId(request, request.query.creatorId) ??
   refuse(403, 'No creator is assigned to this account');
+
+/**
+ * The condition that keeps rows of a creator's table in scope: creators of the agency that are neither paused nor
+ * the placeholder, or the one creator of the scope. The query binds `scopeParams`.
+ */
+export function creatorWhere(scope: Scope, column = 'creator_id'): string {
+  const creators = `SELECT id FROM creators WHERE agency_id = @agencyId
+     AND platform_creator_id <> '${PLACEHOLDER_CREATOR_ID}' AND COALESCE(status, 'active') <> 'inactive'`;
+  // An equation, unlike a list of one, lets a creator's index also give the order.
+  return scope === 'all' ? `${column} IN (${creators})` : `${column} = (${creators} AND id = @creatorId)`;
+}
+
+/** What a query with `creatorWhere` binds. */
+export const scopeParams = (scope: Scope, agencyId: number) => ({
+  agencyId,
+  creatorId: scope === 'all' ? null : Number(scope),
+});

@@ -90,7 +90,7 @@ export async function createService(deps: ServiceDeps) {
   const dashboard = createDashboard({
     db,
     clock,
-    smartLists: (scope, agencyId) => smartLists(db, String(scope), agencyId, clock.millis()),
+    smartLists: (scope, agencyId) => smartLists(db, scope, agencyId, clock.millis()),
   });
   const readers = {
     creatorsWithStats: (agencyId: number) => creatorsWithStats(db, agencyId, clock.now()),

@@ -1,11 +1,11 @@
 import type { RequestHandler } from 'express';
 import { signedIn } from '../auth/context.ts';
-import { type AccessScope, requestedScope, type Scope } from '../auth/scope.ts';
+import { type AccessScope, creatorWhere, requestedScope, type Scope, scopeParams } from '../auth/scope.ts';
 import { listPage, queryText, sendListPage } from '../base/list-page.ts';
 import type { Reader } from '../store/database.ts';
 import { fanSearchTerms } from '../store/fan-search.ts';
 import type { FanRow, MessageRow } from '../store/rows.ts';
-import { creatorWhere, fanDetails, requireFanAccess, scopeParams } from './fan-reads.ts';
+import { fanDetails, requireFanAccess } from './fan-reads.ts';
 
 /** The fan list with its search, one fan, the inbox of conversations and a fan's message history. */
 export function createFanReadRoutes(deps: { db: Reader; scope: AccessScope }) {

@@ -1,27 +1,10 @@
 import type { Request } from 'express';
 import { signedIn } from '../auth/context.ts';
-import type { AccessScope, Scope } from '../auth/scope.ts';
+import type { AccessScope } from '../auth/scope.ts';
 import { refuse } from '../base/errors.ts';
 import { toNullableInt } from '../base/values.ts';
 import type { Reader } from '../store/database.ts';
 import type { EventRow, FanRow, MediaSaleRow, MessageRow, NoteRow, TagRow } from '../store/rows.ts';
-
-/**
- * The condition that keeps rows of a creator's table in scope: creators of the agency that are neither paused nor
- * the placeholder, or the one creator of the scope. The query binds `scopeParams`.
- */
-export function creatorWhere(scope: Scope, column = 'creator_id'): string {
-  const creators = `SELECT id FROM creators WHERE agency_id = @agencyId
-     AND platform_creator_id <> 'manual:default' AND COALESCE(status, 'active') <> 'inactive'`;
-  // An equation, unlike a list of one, lets a creator's index also give the order.
-  return scope === 'all' ? `${column} IN (${creators})` : `${column} = (${creators} AND id = @creatorId)`;
-}
-
-/** What a query with `creatorWhere` binds. */
-export const scopeParams = (scope: Scope, agencyId: number) => ({
-  agencyId,
-  creatorId: scope === 'all' ? null : Number(scope),
-});
 
 /** A fan with everything that the customer panel shows. */
 export interface FanDetails extends FanRow {

@@ -1,8 +1,7 @@
 import type { SmartList } from '../../shared/dashboard.ts';
-import type { Scope } from '../auth/scope.ts';
+import { creatorWhere, type Scope, scopeParams } from '../auth/scope.ts';
 import type { Reader } from '../store/database.ts';
 import type { FanRow } from '../store/rows.ts';
-import { creatorWhere, scopeParams } from './fan-reads.ts';
 
 const hour = 3_600_000;
 /** More than anybody looks through at once; the counts tell how many there are. */

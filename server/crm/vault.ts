@@ -1,6 +1,6 @@
 import type { Request, RequestHandler } from 'express';
 import { signedIn } from '../auth/context.ts';
-import { type AccessScope, requestedScope } from '../auth/scope.ts';
+import { type AccessScope, creatorWhere, requestedScope, scopeParams } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
 import { listPage, pageCursor } from '../base/list-page.ts';
 import type { FreshState, WorkspaceSync } from '../base/ports.ts';
@@ -8,7 +8,6 @@ import { type JsonObject, isRecord, recordOf } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 import type { VaultItemRow } from '../store/rows.ts';
 import { requireNamedCreator } from './creators-access.ts';
-import { creatorWhere, scopeParams } from './fan-reads.ts';
 import { normalizeVaultAlbums } from './vault-albums.ts';
 import { addVaultItem, storeVaultItems } from './vault-sync.ts';
 
