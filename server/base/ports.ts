@@ -8,9 +8,13 @@ export interface StateChange {
   isRealtime?: boolean;
 }
 
-/** Tells an agency's open windows what has changed. Call it once per change, after all writes are done. */
 export interface FreshState {
+  /**
+   * Tells an agency's open windows what has changed, and queues the copy of its workspace. Call it once per change,
+   * after all writes are done.
+   */
   emitState(change: StateChange): void;
+  /** Announces a purchase or tip in the agency's open windows. */
   emitPurchase(agencyId: number, purchase: object): void;
 }
 

@@ -26,10 +26,11 @@ import type { CloudAccountClient } from '../cloud/account-client.ts';
 import type { Cloud, CloudWorkspace } from '../cloud/cloud.ts';
 import { createCreatorConnectionRoutes } from '../crm/creators-connection.ts';
 import { createCreatorRoutes } from '../crm/creators-routes.ts';
+import type { EventIntake } from '../crm/events.ts';
 import { createDraftRoutes } from '../crm/extension-socket-drafts.ts';
 import type { ExtensionTabs } from '../crm/extension-socket-tabs.ts';
 import { createFanContextRoutes } from '../crm/fan-context.ts';
-import { createFanReadRoutes } from '../crm/fan-reads-lists.ts';
+import { createFanReadRoutes } from '../crm/fan-reads-routes.ts';
 import { createFanRoutes } from '../crm/fans-routes.ts';
 import { createMessageRoutes } from '../crm/messages.ts';
 import { createMetricsRoutes } from '../crm/metrics.ts';
@@ -63,6 +64,7 @@ export interface Core {
   cloudWorkspace: CloudWorkspace;
   cloudRoutes: Cloud['routes'];
   dashboard: Dashboard;
+  intake: EventIntake;
   extensionTabs: ExtensionTabs;
   defaultAgency: { id: number };
 }

@@ -106,7 +106,8 @@ export async function createService(deps: ServiceDeps) {
     workspaceSync,
   });
 
-  // Browser tabs with a Fansly chat
+  // Purchases, and the browser tabs with a Fansly chat that report them too
+  const intake = createEventIntake({ db, clock, freshState });
   const extensionTabs = createExtensionTabs(clock);
   const extensionSocket = createExtensionSocket({
     db,
@@ -115,7 +116,7 @@ export async function createService(deps: ServiceDeps) {
     allowedOrigins: allowedOrigins(settings),
     fanslyDomain: settings.fanslyDomain,
     extensionTabs,
-    intake: createEventIntake({ db, clock, freshState }),
+    intake,
   });
 
   const core = {
@@ -138,6 +139,7 @@ export async function createService(deps: ServiceDeps) {
     defaultAgency,
     compromisedPassword,
     dashboard,
+    intake,
     extensionTabs,
   };
 

@@ -3,7 +3,7 @@ import { signedIn } from '../auth/context.ts';
 import type { AccessScope } from '../auth/scope.ts';
 import { type Clock, localDay } from '../base/clock.ts';
 import { refuse } from '../base/errors.ts';
-import type { FreshState, WorkspaceSync } from '../base/ports.ts';
+import type { FreshState } from '../base/ports.ts';
 import { recordOf, toNullableInt, toNumber } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 import { findCreator } from './creators.ts';
@@ -14,7 +14,6 @@ export function createMetricsRoutes(deps: {
   clock: Clock;
   scope: AccessScope;
   freshState: FreshState;
-  workspaceSync: WorkspaceSync;
 }) {
   const { db, clock } = deps;
 
@@ -70,9 +69,7 @@ export function createMetricsRoutes(deps: {
     if (owner === undefined || (agencyId && toNullableInt(agencyId) !== owner)) {
       refuse(404, 'Creator not found');
     }
-    const stored = upsertCreatorMetrics(id, owner, followersCount);
-    deps.workspaceSync.queueAgencyCloudSync(owner);
-    response.json(stored);
+    response.json(upsertCreatorMetrics(id, owner, followersCount));
   };
 
   return { report, reportInternally } satisfies Record<string, RequestHandler>;

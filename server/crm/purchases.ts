@@ -1,22 +1,12 @@
 import type { RequestHandler } from 'express';
-import type { Clock } from '../base/clock.ts';
 import { refuse } from '../base/errors.ts';
-import type { FreshState, WorkspaceSync } from '../base/ports.ts';
 import { recordOf, toNullableInt, toText } from '../base/values.ts';
-import type { Writer } from '../store/database.ts';
-import { createEventIntake } from './events.ts';
+import type { Reader } from '../store/database.ts';
+import type { EventIntake } from './events.ts';
 import { withKnownIdentity } from './fan-identity.ts';
 
 /** Purchases and tips that the desktop shell has seen. Nobody else may report money. */
-export function createPurchaseRoutes(deps: {
-  db: Writer;
-  clock: Clock;
-  freshState: FreshState;
-  workspaceSync: WorkspaceSync;
-}) {
-  const { db, workspaceSync } = deps;
-  const intake = createEventIntake(deps);
-
+export function createPurchaseRoutes({ db, intake }: { db: Reader; intake: EventIntake }) {
   const report: RequestHandler = (request, response) => {
     const body = recordOf(request.body);
     const creatorId = toNullableInt(body.creatorId);
@@ -26,12 +16,12 @@ export function createPurchaseRoutes(deps: {
     if (!toText(fan.platformFanId) || toNullableInt(body.amountCents) === null) {
       refuse(400, 'Verified fan identity and amount are required');
     }
-    const result = intake.registerEvent(
-      { ...body, creator: undefined, creatorId, fan: withKnownIdentity(db, creatorId, fan) },
-      agencyId,
+    response.json(
+      intake.registerEvent(
+        { ...body, creator: undefined, creatorId, fan: withKnownIdentity(db, creatorId, fan) },
+        agencyId,
+      ),
     );
-    workspaceSync.queueAgencyCloudSync(agencyId);
-    response.json(result);
   };
 
   const refuseFromWindow: RequestHandler = () =>

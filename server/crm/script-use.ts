@@ -3,7 +3,7 @@ import { signedIn } from '../auth/context.ts';
 import type { AccessScope } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
 import { refuse } from '../base/errors.ts';
-import type { FreshState, WorkspaceSync } from '../base/ports.ts';
+import type { FreshState } from '../base/ports.ts';
 import { type JsonObject, isRecord, recordOf, toNullableInt, toText } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 import { handleKey, withKnownIdentity } from './fan-identity.ts';
@@ -22,7 +22,6 @@ export function createScriptUseRoute(deps: {
   clock: Clock;
   scope: AccessScope;
   freshState: FreshState;
-  workspaceSync: WorkspaceSync;
 }): RequestHandler {
   const { db, clock, scope } = deps;
   return (request, response) => {
@@ -53,7 +52,6 @@ export function createScriptUseRoute(deps: {
       return { fanId, offer };
     });
     deps.freshState.emitState({ agencyId: agency.id, fanId, creatorId });
-    deps.workspaceSync.queueAgencyCloudSync(agency.id);
     response.json({ ok: true, offer });
   };
 

@@ -3,7 +3,7 @@ import { signedIn } from '../auth/context.ts';
 import { type AccessScope, creatorWhere, requestedScope, scopeParams } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
 import { listPage, pageCursor } from '../base/list-page.ts';
-import type { FreshState, WorkspaceSync } from '../base/ports.ts';
+import type { FreshState } from '../base/ports.ts';
 import { type JsonObject, isRecord, recordOf } from '../base/values.ts';
 import type { Writer } from '../store/database.ts';
 import type { VaultItemRow } from '../store/rows.ts';
@@ -17,7 +17,6 @@ export function createVaultRoutes(deps: {
   clock: Clock;
   scope: AccessScope;
   freshState: FreshState;
-  workspaceSync: WorkspaceSync;
 }) {
   const { db, freshState } = deps;
 
@@ -59,7 +58,6 @@ export function createVaultRoutes(deps: {
       [creatorId],
     );
     freshState.emitState({ agencyId, creatorId });
-    deps.workspaceSync.queueAgencyCloudSync(agencyId);
     response.json({ ok: true, items, albums: normalizeVaultAlbums(records(body.albums), items) });
   };
 
