@@ -1,4 +1,9 @@
-/** What the account and team routes answer. */
+/** What the account and team routes ask for and answer. */
+
+export const passwordLimits = { minLength: 12, maxLength: 128 };
+
+/** The terms that a registration has to accept, by their date. */
+export const currentTerms = '2026-08-11';
 
 export type Role = 'owner' | 'manager';
 
@@ -14,7 +19,7 @@ export interface PublicAgency {
   id: number;
   name: string;
   slug: string;
-  sessionNamespace: string;
+  sessionNamespace: string | null;
   selectedPlatforms: string[];
   onboardingStep: string;
   onboardingCompleted: boolean;

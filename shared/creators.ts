@@ -1,3 +1,6 @@
+/** Marks an agency's hidden creator that owns records whose creator is unknown. Lists and figures leave it out. */
+export const PLACEHOLDER_CREATOR_ID = 'manual:default';
+
 /** One entry of the agency's creator list. */
 export interface CreatorWithStats {
   id: number;

@@ -4,23 +4,21 @@
  */
 import { readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { sessionManifestName, type SessionManifest } from '../../shared/legacy-profile.ts';
 import { inMemory } from '../runtime/paths.ts';
 import { replacePrivateFile } from '../runtime/private-file.ts';
 import type { CopyFanslySession } from './copy.ts';
 import { isFanslyPartition } from './names.ts';
 
-interface PendingMigration {
-  creatorId?: number;
-  from?: string;
-  to?: string;
-}
+/** As it was read: the file may hold anything. */
+type PendingMigration = Partial<SessionManifest['migrations'][number]>;
 
 export async function restorePendingFanslySessionMigrations(
   databasePath: string,
   copyFanslySession: CopyFanslySession,
 ): Promise<void> {
   if (databasePath === inMemory) return;
-  const file = join(dirname(databasePath), 'fansly-session-migrations.json');
+  const file = join(dirname(databasePath), sessionManifestName);
   const manifest = readManifest(file);
   const migrations = manifest?.migrations;
   if (!Array.isArray(migrations) || !migrations.length) return;

@@ -1,4 +1,5 @@
 import { createHash, randomBytes, scryptSync, timingSafeEqual } from 'node:crypto';
+import { passwordLimits } from '../../shared/accounts.ts';
 
 const keyBytes = 64;
 const cost = { N: 16384, r: 8, p: 1 };
@@ -21,8 +22,9 @@ export function verifyPassword(password: string, storedHash: string | null | und
 
 /** One sentence for the user when a new password is refused, else the empty text. */
 export function passwordPolicyError(password: string): string {
-  if (password.length < 12) return 'Use at least 12 characters';
-  if (password.length > 128) return 'Use no more than 128 characters';
+  const { minLength, maxLength } = passwordLimits;
+  if (password.length < minLength) return `Use at least ${minLength} characters`;
+  if (password.length > maxLength) return `Use no more than ${maxLength} characters`;
   return '';
 }
 

@@ -1,3 +1,4 @@
+import type { PublicAgency, PublicUser, Role } from '../../shared/accounts.ts';
 import { boolish, parseJsonArray } from '../base/values.ts';
 
 interface StoredUser {
@@ -9,7 +10,7 @@ interface StoredUser {
 }
 
 /** A user as the account routes show it. */
-export function publicUser(user: StoredUser | null | undefined) {
+export function publicUser(user: StoredUser | null | undefined): PublicUser | null {
   if (!user) return null;
   return {
     id: user.id,
@@ -29,17 +30,6 @@ interface StoredAgency {
   onboarding_step?: string | null;
   onboarding_completed?: unknown;
 }
-export interface PublicAgency {
-  id: number;
-  name: string;
-  slug: string;
-  sessionNamespace: string | null;
-  selectedPlatforms: unknown[];
-  onboardingStep: string;
-  onboardingCompleted: boolean;
-  /** Where the user's role travels in every account answer. */
-  role: string;
-}
 
 /** An agency as the account routes show it, from a stored row or from an answer that has this shape already. */
 export function publicAgency(
@@ -53,9 +43,11 @@ export function publicAgency(
     name: row.name!,
     slug: row.slug!,
     sessionNamespace: row.session_namespace || row.sessionNamespace || null,
-    selectedPlatforms: parseJsonArray(row.selected_platforms ?? row.selectedPlatforms, ['fansly']),
+    selectedPlatforms: parseJsonArray(row.selected_platforms ?? row.selectedPlatforms, [
+      'fansly',
+    ]) as string[],
     onboardingStep: row.onboarding_step || row.onboardingStep || 'platforms',
     onboardingCompleted: boolish(row.onboarding_completed ?? row.onboardingCompleted),
-    role: membership?.role || 'owner',
+    role: (membership?.role || 'owner') as Role,
   };
 }

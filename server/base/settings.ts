@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { fanslySite } from '../../shared/fansly.ts';
 import { productDomain } from '../../shared/product.ts';
 
 export interface Settings {
@@ -90,7 +91,7 @@ export function readSettings(
     skipLegacyCreatorImport: env.DOVRA_SKIP_LEGACY_CREATOR_MIGRATION === '1',
     home: env.HOME || env.USERPROFILE || '',
     fanslyAutomationApproved: env.DOVRA_FANSLY_AUTOMATION_APPROVED === '1',
-    fanslyDomain: 'fansly.com',
+    fanslyDomain: new URL(fanslySite.webOrigin).hostname,
     productDomain,
   };
 }

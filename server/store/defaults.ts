@@ -1,8 +1,11 @@
 import { randomBytes } from 'node:crypto';
+import { PLACEHOLDER_CREATOR_ID } from '../../shared/creators.ts';
 import { CodedError } from '../base/errors.ts';
 import { requireValidAgencyId } from './agencies.ts';
 import type { Reader, Writer } from './database.ts';
 import type { AgencyRow, CreatorRow } from './rows.ts';
+
+export { PLACEHOLDER_CREATOR_ID };
 
 /** Names an agency's Fansly session partitions. */
 export const newSessionNamespace = (): string => randomBytes(12).toString('hex');
@@ -32,9 +35,6 @@ const unauthenticated: DefaultAgency = {
 /** The agency that records without one belong to. Only databases of older builds have one. */
 export const ensureDefaultAgency = (db: Reader): DefaultAgency =>
   db.get<AgencyRow>(`SELECT * FROM agencies WHERE slug = 'local-agency'`) ?? unauthenticated;
-
-/** Marks an agency's hidden creator that owns records whose creator is unknown. Lists and figures leave it out. */
-export const PLACEHOLDER_CREATOR_ID = 'manual:default';
 
 /** The agency's placeholder creator, made on first need; nothing when there is no such agency. */
 export function ensureDefaultCreator(db: Writer, agencyId: unknown): CreatorRow | undefined {

@@ -2,10 +2,9 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync } fr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { legacyDatabasePath } from '../../shared/legacy-profile.ts';
+import { legacyDatabasePath, sessionManifestName } from '../../shared/legacy-profile.ts';
 import { fakeClock } from '../testing/fake-clock.ts';
 import { openDatabase, type Store } from './database.ts';
-import { sessionManifestName } from './legacy-import.ts';
 import { prepareDatabase } from './prepare.ts';
 
 const clock = fakeClock();

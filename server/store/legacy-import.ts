@@ -1,20 +1,15 @@
 import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { legacyDatabasePath } from '../../shared/legacy-profile.ts';
+import {
+  legacyDatabasePath,
+  sessionManifestName,
+  type SessionManifest,
+} from '../../shared/legacy-profile.ts';
 import type { Clock } from '../base/clock.ts';
 import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
 import { openDatabase, type Reader, type Store } from './database.ts';
 import type { CreatorRow } from './rows.ts';
-
-/** Lies beside the database and tells the desktop shell which creators' Fansly sign-ins to carry over. */
-export const sessionManifestName = 'fansly-session-migrations.json';
-
-export interface SessionManifest {
-  version: 1;
-  createdAt: string;
-  migrations: { creatorId: number; from: string; to: string }[];
-}
 
 interface Member {
   email: string;

@@ -3,9 +3,9 @@ import '@mantine/core/styles/ActionIcon.layer.css';
 import '@mantine/core/styles/PasswordInput.layer.css';
 import type { ReactNode } from 'react';
 import { useStore } from 'zustand';
+import { passwordLimits } from '../../../shared/accounts.ts';
 import { useTexts } from '../texts/texts.tsx';
 import type { AuthForm, AuthValues } from './auth-form.ts';
-import { passwordLimits } from './auth-rules.ts';
 
 type TextName = Exclude<keyof AuthValues, 'termsAccepted'>;
 

@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { AuthPayload } from '../../../shared/accounts.ts';
+import { currentTerms, type AuthPayload } from '../../../shared/accounts.ts';
 import { messageOf, textOr, type Service } from '../data/service.ts';
 import type { Texts } from '../texts/texts.tsx';
 import { parseAuthResponse, type AuthAnswer } from './auth-answer.ts';
@@ -52,7 +52,6 @@ interface Dependencies {
 
 /** The forms whose success opens the workspace. */
 const signingIn = new Set<AuthMode>(['register', 'login', 'invite']);
-const termsVersion = '2026-08-11';
 const noPasswords = { password: '', confirmPassword: '', resetPassword: '', resetConfirmPassword: '' };
 const clean = { errors: {}, error: '', notice: '' };
 
@@ -177,7 +176,15 @@ function requestOf(mode: AuthMode, values: AuthValues, preferredLanguage: string
     case 'register':
       return {
         path: '/api/auth/register',
-        body: { displayName, agencyName, email, password, preferredLanguage, termsAccepted, termsVersion },
+        body: {
+          displayName,
+          agencyName,
+          email,
+          password,
+          preferredLanguage,
+          termsAccepted,
+          termsVersion: currentTerms,
+        },
       };
     case 'login':
       return { path: '/api/auth/login', body: { email, password, mfaCode } };

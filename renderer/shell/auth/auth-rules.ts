@@ -1,9 +1,8 @@
+import { passwordLimits } from '../../../shared/accounts.ts';
 import type { Texts } from '../texts/texts.tsx';
 import type { AuthMode, AuthValues } from './auth-form.ts';
 
 export type FieldErrors = Partial<Record<keyof AuthValues, string>>;
-
-export const passwordLimits = { minLength: 12, maxLength: 128 };
 
 const fits = ({ length }: string) => length >= passwordLimits.minLength && length <= passwordLimits.maxLength;
 

@@ -1,4 +1,4 @@
-import type { CreatorWithStats } from '../../../shared/creators.ts';
+import { PLACEHOLDER_CREATOR_ID, type CreatorWithStats } from '../../../shared/creators.ts';
 
 export interface CreatorSets {
   /** All but the agency's hidden placeholder. */
@@ -12,7 +12,7 @@ export interface CreatorSets {
 }
 
 export function creatorSets(creators: CreatorWithStats[]): CreatorSets {
-  const listed = creators.filter((creator) => creator.platform_creator_id !== 'manual:default');
+  const listed = creators.filter((creator) => creator.platform_creator_id !== PLACEHOLDER_CREATOR_ID);
   const kept = listed.filter((creator) => creator.status !== 'removed');
   const working = kept.filter((creator) => creator.status !== 'inactive');
   const visible = working.filter((creator) => (creator.is_visible ?? 1) === 1);
