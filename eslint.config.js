@@ -18,6 +18,10 @@ const layer = (files, forbidden) => ({
   },
 });
 
+const outsideServer = ['desktop', 'renderer', 'page-bridge'];
+// Each folder of the service may import those before it.
+const serverFolders = ['base', 'store', 'auth', 'analytics', 'crm', 'agent', 'cloud', 'account', 'core'];
+
 export default tseslint.config(
   { ignores: ['build/', 'dist/', 'data/', 'coverage/'] },
   {
@@ -33,14 +37,13 @@ export default tseslint.config(
   },
   { files: ['renderer/**/*.{ts,tsx}'], ...hooks.configs.flat.recommended },
   layer(['shared/**/*.ts'], ['server', 'desktop', 'renderer', 'page-bridge']),
-  layer(['server/**/*.ts'], ['desktop', 'renderer', 'page-bridge']),
+  layer(['server/**/*.ts'], outsideServer),
   layer(['desktop/**/*.ts'], ['renderer', 'page-bridge']),
   layer(['renderer/**/*.{ts,tsx}'], ['server', 'desktop', 'page-bridge']),
   layer(['page-bridge/**/*.ts'], ['server', 'desktop', 'renderer']),
-  layer(['server/store/**/*.ts'], ['auth', 'crm', 'cloud', 'account']),
-  layer(['server/auth/**/*.ts'], ['crm', 'cloud', 'account']),
-  layer(['server/crm/**/*.ts'], ['cloud', 'account']),
-  layer(['server/cloud/**/*.ts'], ['account']),
+  ...serverFolders.map((folder, index) =>
+    layer([`server/${folder}/**/*.ts`], [...outsideServer, ...serverFolders.slice(index + 1)]),
+  ),
   {
     files: ['**/*.test.{ts,tsx}', '**/testing/**', 'bench/**'],
     rules: {
