@@ -14,7 +14,7 @@ type Work = () => unknown;
  * Runs two pieces of work in turn, so that both meet the same moods of the machine, and returns the median
  * milliseconds of each.
  */
-export async function interleave(
+async function interleave(
   first: Work,
   second: Work,
   { rounds = 40, warmUp = 5 } = {},

@@ -12,10 +12,9 @@ import { keepAccountLanguage } from './state/account-language.ts';
 import { createCreatorSync, type CreatorSync } from './state/creator-sync.ts';
 import { createNavigation, type Navigation } from './state/navigation.ts';
 import { createPreferences, type Preferences, type Theme } from './state/preferences.ts';
-import { createSession, type Session } from './state/session.ts';
+import { createSession, isOwner, type Session } from './state/session.ts';
 import { createWorkspace, type Workspace } from './state/workspace.ts';
 import { isLanguage, textsFor, type Texts } from './texts/texts.tsx';
-import { isOwner } from './views/access.ts';
 
 /** The window's state and the actions on it. Screens read it; none of it needs a page to be tested. */
 export interface AppWindow {

@@ -43,5 +43,4 @@ function Event({ event: { action, actor, createdAt, metadata } }: { event: Audit
   );
 }
 
-export const actionName = (action: string) =>
-  (action || 'activity').replaceAll('.', ' · ').replaceAll('_', ' ');
+const actionName = (action: string) => (action || 'activity').replaceAll('.', ' · ').replaceAll('_', ' ');

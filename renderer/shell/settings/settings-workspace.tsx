@@ -1,7 +1,7 @@
 import { Activity, useState } from 'react';
+import { isOwner } from '../state/session.ts';
 import { useTexts } from '../texts/texts.tsx';
 import { DesktopPage } from '../ui/page.tsx';
-import { isOwner } from '../views/access.ts';
 import { useAuth } from '../window-context.tsx';
 import { AboutSection } from './about-section.tsx';
 import { AccountSection } from './account-section.tsx';

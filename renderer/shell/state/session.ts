@@ -18,6 +18,9 @@ export interface AuthState {
   error?: string;
 }
 
+/** An answer without a role is an owner's: the service refuses what a manager may not do in any case. */
+export const isOwner = (agency: Pick<PublicAgency, 'role'> | null) => (agency?.role ?? 'owner') === 'owner';
+
 export interface SessionState {
   auth: AuthState;
   isLoggingOut: boolean;

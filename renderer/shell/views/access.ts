@@ -1,13 +1,9 @@
-import type { PublicAgency } from '../../../shared/accounts.ts';
 import type { ResourceState } from '../data/resource.ts';
 import type { CreatorSets } from '../state/creator-sets.ts';
 import type { ViewId } from '../state/navigation.ts';
 import type { View } from './views.ts';
 
 type Entry = Pick<View, 'id' | 'ownersOnly' | 'needsCreator'>;
-
-/** An answer without a role is an owner's: the service refuses what a manager may not do in any case. */
-export const isOwner = (agency: Pick<PublicAgency, 'role'> | null) => (agency?.role ?? 'owner') === 'owner';
 
 /** The rail's entries for this user, and which of them wait for the first creator. Nothing is locked on a guess. */
 export function railEntries<View extends Entry>(

@@ -1,9 +1,10 @@
 import { useDeferredValue, useEffect } from 'react';
 import { useStore } from 'zustand';
+import { isOwner } from '../state/session.ts';
 import { useTexts } from '../texts/texts.tsx';
 import { LoadFailure } from '../ui/load-failure.tsx';
 import { useAppWindow, useAuth, useCreators } from '../window-context.tsx';
-import { isOwner, openView } from './access.ts';
+import { openView } from './access.ts';
 import styles from './desktop-shell-view.module.css';
 import { PurchaseToast } from './purchase-toast.tsx';
 import { Rail } from './rail.tsx';

@@ -1,7 +1,8 @@
-import { useAppWindow, useAuth, useCreators } from '../window-context.tsx';
+import { isOwner } from '../state/session.ts';
 import { useTexts } from '../texts/texts.tsx';
 import { BrandLogo } from '../ui/brand.tsx';
-import { isOwner, railEntries } from './access.ts';
+import { useAppWindow, useAuth, useCreators } from '../window-context.tsx';
+import { railEntries } from './access.ts';
 import styles from './rail.module.css';
 import { views, type View } from './views.ts';
 
