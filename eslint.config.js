@@ -38,7 +38,7 @@ export default tseslint.config(
   { files: ['renderer/**/*.{ts,tsx}'], ...hooks.configs.flat.recommended },
   layer(['shared/**/*.ts'], ['server', 'desktop', 'renderer', 'page-bridge']),
   layer(['server/**/*.ts'], outsideServer),
-  layer(['desktop/**/*.ts'], ['renderer', 'page-bridge']),
+  layer(['desktop/**/*.ts'], ['server', 'renderer', 'page-bridge']),
   layer(['renderer/**/*.{ts,tsx}'], ['server', 'desktop', 'page-bridge']),
   layer(['page-bridge/**/*.ts'], ['server', 'desktop', 'renderer']),
   ...serverFolders.map((folder, index) =>
