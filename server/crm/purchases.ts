@@ -1,12 +1,18 @@
 import type { RequestHandler } from 'express';
 import { refuse } from '../base/errors.ts';
+import type { WorkspaceSync } from '../base/ports.ts';
 import { recordOf, toNullableInt, toText } from '../base/values.ts';
 import type { Reader } from '../store/database.ts';
 import type { EventIntake } from './events.ts';
 import { withKnownIdentity } from './fan-identity.ts';
 
 /** Purchases and tips that the desktop shell has seen. Nobody else may report money. */
-export function createPurchaseRoutes({ db, intake }: { db: Reader; intake: EventIntake }) {
+export function createPurchaseRoutes(deps: {
+  db: Reader;
+  intake: EventIntake;
+  workspaceSync: WorkspaceSync;
+}) {
+  const { db, intake } = deps;
   const report: RequestHandler = (request, response) => {
     const body = recordOf(request.body);
     const creatorId = toNullableInt(body.creatorId);
@@ -16,12 +22,13 @@ export function createPurchaseRoutes({ db, intake }: { db: Reader; intake: Event
     if (!toText(fan.platformFanId) || toNullableInt(body.amountCents) === null) {
       refuse(400, 'Verified fan identity and amount are required');
     }
-    response.json(
-      intake.registerEvent(
-        { ...body, creator: undefined, creatorId, fan: withKnownIdentity(db, creatorId, fan) },
-        agencyId,
-      ),
+    const result = intake.registerEvent(
+      { ...body, creator: undefined, creatorId, fan: withKnownIdentity(db, creatorId, fan) },
+      agencyId,
     );
+    // The shell's call names no agency, so the save that follows every other change doesn't follow this one.
+    deps.workspaceSync.queueDesktopStateSync(agencyId);
+    response.json(result);
   };
 
   const refuseFromWindow: RequestHandler = () =>
