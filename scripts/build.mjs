@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pageScripts } from './page-script.mjs';
-import { root } from './process.mjs';
+import { root, runTool } from './process.mjs';
 
 // What each bundle is made of. A part is built anew only when one of its sources has changed.
 const nodeBundle = (name, folders) => ({
@@ -34,10 +34,8 @@ const parts = [
     name: 'renderer',
     folders: ['renderer', 'shared'],
     output: 'dist/index.html',
-    async build() {
-      const { build } = await import('vite');
-      await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
-    },
+    // In a process of its own, since it makes NODE_ENV "production" for all that comes after.
+    build: () => runTool('vite', ['build', '--config', 'vite.config.ts', '--logLevel', 'warn']),
   },
 ];
 
