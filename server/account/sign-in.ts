@@ -288,7 +288,7 @@ export function createSignInRoutes(deps: {
         .save(agencyId)
         .catch((error: unknown) => log.warn(`Final cloud workspace save failed: ${errorMessage(error)}`));
       if (token) await revoke(token);
-      cloudWorkspace.unbind(agencyId);
+      cloudWorkspace.signOut(agencyId);
     }
     if (token) sessions.endSession(token);
     sessions.clearSessionCookie(response);

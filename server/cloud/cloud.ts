@@ -28,7 +28,7 @@ export interface CloudWorkspace {
   rememberCloudSessionValidation(token: string): void;
   load(agencyId: number, token: string): Promise<void>;
   save(agencyId: number): Promise<unknown>;
-  unbind(agencyId: number): void;
+  signOut(agencyId: number): void;
 }
 
 export type Cloud = ReturnType<typeof createCloud>;
@@ -47,11 +47,11 @@ export function createCloud(deps: {
   reconcileStoredOndiDeliveries: (agencyId: number) => void;
 }) {
   const { db, clock, log, settings } = deps;
-  const ties = createWorkspaceTies(clock);
+  const ties = createWorkspaceTies(deps);
   const saves = createWorkspaceSaves({ ...deps, ties });
   const pulls = createWorkspacePulls({ ...deps, ties, saves });
   const provisioning = createProvisioning(deps);
-  const sessionChecks = createSessionChecks({ ...deps, ties, pulls, provisioning });
+  const sessionChecks = createSessionChecks({ ...deps, ties, saves, pulls, provisioning });
   const mirror = createMirror(deps);
 
   const workspaceSync: WorkspaceSync = {
@@ -83,7 +83,7 @@ export function createCloud(deps: {
     rememberCloudSessionValidation: sessionChecks.rememberCloudSessionValidation,
     load: pulls.loadDesktopStateFromCloud,
     save: saves.saveNow,
-    unbind: ties.unbind,
+    signOut: ties.signOut,
   };
   const validate: SessionValidator = sessionChecks.validateCloudBackedSession;
   const middleware: RequestHandler[] = [

@@ -2,29 +2,33 @@ import { errorMessage } from '../base/errors.ts';
 import { inSlices } from '../base/slices.ts';
 import { type JsonObject, isRecord } from '../base/values.ts';
 import type { Store, Value, Writer } from '../store/database.ts';
-import { allTables, columns, tableExists } from '../store/schema.ts';
-import { openStaging } from '../store/staging.ts';
+import { columns, tableExists } from '../store/schema.ts';
+import { type Staging, openStaging } from '../store/staging.ts';
 import type { ReceivedState } from './desktop-state-reader.ts';
-import { desktopStateTables } from './workspace-tables.ts';
+import { desktopStateTables, linksOf } from './workspace-tables.ts';
 
 const rowsInStep = 2000;
 
-export type HydrateDesktopState = (
-  agencyId: number,
-  state: ReceivedState,
-  isWanted?: () => boolean,
-) => Promise<boolean>;
+/** Puts the loaded rows in the place of what the tables hold. */
+type SwapIn = () => void;
 
 /**
  * Replaces the workspace tables with the rows of a state, all or nothing. Row ids are those of the database that
  * wrote the state, so the rows of every other agency have to go as well.
  *
- * Requests are answered until the last moment; then `isWanted` may still call it off, and the answer is false.
+ * Requests are answered until the last moment. Then `use` decides whether the rows are still wanted, and does what has
+ * to happen together with the swap.
  */
+export type HydrateDesktopState = (
+  agencyId: number,
+  state: ReceivedState,
+  use?: (swapIn: SwapIn) => void | Promise<void>,
+) => Promise<void>;
+
 export function createHydrateDesktopState(db: Store): HydrateDesktopState {
   let previous: Promise<unknown> = Promise.resolve();
-  return (agencyId, state, isWanted = () => true) => {
-    const turn = previous.then(() => hydrate(db, agencyId, state, isWanted));
+  return (agencyId, state, use = (swapIn) => swapIn()) => {
+    const turn = previous.then(() => hydrate(db, agencyId, state, use));
     previous = turn.catch(() => {});
     return turn;
   };
@@ -34,21 +38,27 @@ async function hydrate(
   db: Store,
   agencyId: number,
   state: ReceivedState,
-  isWanted: () => boolean,
-): Promise<boolean> {
-  const inState = new Set<string>(desktopStateTables.map(([, table]) => table));
-  const tables = allTables.filter(({ name }) => inState.has(name) && tableExists(db, name));
-  const staging = openStaging(db, tables, agencyId);
+  use: (swapIn: SwapIn) => void | Promise<void>,
+): Promise<void> {
+  const present = desktopStateTables.filter(([, table]) => tableExists(db, table));
+  const staging = openStaging(
+    db,
+    present.map(([, table]) => table),
+  );
   try {
-    for (const [key, table] of desktopStateTables) {
-      if (!tables.some(({ name }) => name === table)) continue;
-      await inSlices(insertRows(db, table, staging.name(table), agencyId, state.rows(key)));
+    for (const [key, table] of present) {
+      await inSlices(insertRows(db, staging, table, agencyId, state.rows(key)));
     }
+    await inSlices(
+      mendLinks(
+        db,
+        staging,
+        present.map(([, table]) => table),
+      ),
+    );
     await inSlices(staging.finish());
-    if (!isWanted()) return false;
     // Assignments aren't part of the state: its creators may be others than those that were assigned.
-    staging.swapIn({ emptied: ['creator_employee_assignments'] });
-    return true;
+    await use(() => staging.swapIn({ emptied: ['creator_employee_assignments', 'cloud_revisions'] }));
   } finally {
     staging.close();
   }
@@ -59,26 +69,28 @@ async function hydrate(
  * rows. Members that are no columns are dropped, and columns that a row lacks take their defaults.
  */
 function* insertRows(
-  db: Writer,
+  db: Store,
+  staging: Staging,
   table: string,
-  target: string,
   agencyId: number,
   rows: Iterable<unknown>,
 ): Iterable<void> {
   const names = columns(db, table);
-  const statements = new Map<string, string>();
+  const statements = new Map<string, { insert: string; replace: string }>();
   const insert = (row: JsonObject) => {
     const kept = names.filter((name) => row[name] !== undefined);
     if (!kept.length) return;
     const list = kept.join();
     let statement = statements.get(list);
     if (!statement) {
-      statement = `INSERT OR REPLACE INTO ${target} (${list}) VALUES (${kept.map(() => '?').join()})`;
+      const into = `INTO ${staging.name(table)} (${list}) VALUES (${kept.map(() => '?').join()})`;
+      statement = { insert: `INSERT ${into}`, replace: `INSERT OR REPLACE ${into}` };
       statements.set(list, statement);
     }
     const values = kept.map((name) => (name === 'agency_id' ? agencyId : sqliteStateValue(row[name])));
     try {
-      db.run(statement, values);
+      // Replacing takes a third longer, and hardly any row has to.
+      if (!isInserted(db, statement.insert, values)) db.run(statement.replace, values);
     } catch (error) {
       const message = `Cloud workspace row could not be restored (${table}:${rowName(row)}): ${errorMessage(error)}`;
       throw new Error(message, { cause: error });
@@ -86,7 +98,7 @@ function* insertRows(
   };
   const iterator = rows[Symbol.iterator]();
   for (let done = false; !done;) {
-    db.transaction(() => {
+    staging.write(() => {
       for (let count = 0; count < rowsInStep && !done; count++) {
         const next = iterator.next();
         done = next.done === true;
@@ -94,6 +106,37 @@ function* insertRows(
       }
     });
     yield;
+  }
+}
+
+/** Inserts the row unless its key is taken. */
+function isInserted(db: Writer, statement: string, values: Value[]): boolean {
+  try {
+    db.run(statement, values);
+    return true;
+  } catch (error) {
+    if (/^UNIQUE /.test(errorMessage(error))) return false;
+    throw error;
+  }
+}
+
+/**
+ * Copies that older versions stored name rows which they don't hold. They would never load again, so an optional link
+ * to such a row is emptied, and a row that can't do without it is left out.
+ */
+function* mendLinks(db: Writer, staging: Staging, tables: string[]): Iterable<void> {
+  for (const table of tables) {
+    for (const { column, parent, required } of linksOf(table)) {
+      const missing = `${column} NOT IN (SELECT id FROM ${staging.name(parent)})`;
+      staging.write(() =>
+        db.run(
+          required
+            ? `DELETE FROM ${staging.name(table)} WHERE ${missing}`
+            : `UPDATE ${staging.name(table)} SET ${column} = NULL WHERE ${missing}`,
+        ),
+      );
+      yield;
+    }
   }
 }
 

@@ -1,4 +1,4 @@
-import { type JsonObject, isRecord, safeJson } from '../base/values.ts';
+import { type JsonObject, isRecord } from '../base/values.ts';
 
 const batchBytes = 256 * 1024;
 const [quote, backslash, comma] = [0x22, 0x5c, 0x2c];
@@ -13,8 +13,8 @@ export interface ReceivedState {
 }
 
 export interface ReceivedEnvelope {
-  /** Everything but the state. */
-  body: JsonObject;
+  /** 0 when the cloud holds no state. */
+  revision: number;
   /** Absent when the cloud holds none. */
   state?: ReceivedState;
 }
@@ -81,18 +81,22 @@ export async function readEnvelope(content: AsyncIterable<Uint8Array>): Promise<
     else frame.push(chunk.subarray(start));
   }
 
-  const { state, ...body } = parseObject(Buffer.concat(frame).toString());
-  if (state === undefined || state === null) return { body };
+  const { state, ...rest } = parseObject(Buffer.concat(frame).toString());
+  const revision = Number(rest.revision) || 0;
+  if (state === undefined || state === null) return { revision };
   if (!isRecord(state)) throw new Error('The cloud workspace is unreadable');
-  return { body, state: { rows: (key) => rowsOf(state[key], lists) } };
+  return { revision, state: { rows: (key) => rowsOf(state[key], lists) } };
 }
 
-/** A page of some network in between is no workspace, and it must not count as an empty one. */
+/** A page of some network in between or half an answer is no workspace, and it must not count as an empty one. */
 function parseObject(text: string): JsonObject {
-  const value = safeJson(text);
-  if (!isRecord(value) || !text.trimStart().startsWith('{'))
-    throw new Error('The cloud workspace is unreadable');
-  return value;
+  try {
+    const value: unknown = JSON.parse(text);
+    if (isRecord(value)) return value;
+  } catch {
+    // Refused below.
+  }
+  throw new Error('The cloud workspace is unreadable');
 }
 
 function* rowsOf(member: unknown, lists: Uint8Array[][]): Iterable<unknown> {

@@ -117,12 +117,41 @@ test('rows from other versions restore what fits', async () => {
   expect(db.value('SELECT COUNT(*) FROM tags')).toBe(0);
 });
 
+test('a copy whose rows name others that it doesn’t hold loads without those links', async () => {
+  const document = await exported(filled());
+  const broken = structuredClone(document);
+  const [fan, message] = [document.fans[0], document.messages[0]];
+  broken.scripts[0].creator_id = 404;
+  broken.ppvOffers[0].script_id = 404;
+  broken.fans.push({ ...fan, id: 50, creator_id: 404, platform_fan_id: 'x' });
+  broken.messages.push({ ...message, id: 51, fan_id: 50, source_hash: 'x' });
+  broken.notes.push({ ...document.notes[0], id: 52, fan_id: 50 });
+  broken.revenueGoals.push({ ...document.revenueGoals[0], id: 53, creator_id: 404 });
+  // The later of two rows with one key counts, and what named the first names nothing.
+  broken.events = [
+    { id: 54, creator_id: 2, type: 'tip', source_hash: 'same' },
+    { id: 55, creator_id: 2, type: 'tip', source_hash: 'same' },
+  ];
+  broken.ppvOffers[0].purchase_event_id = 54;
+
+  const db = filled();
+  await restore(db, broken);
+  const loaded = await exported(db);
+  expect(db.all('SELECT * FROM pragma_foreign_key_check')).toEqual([]);
+  expect(loaded).toEqual({
+    ...document,
+    events: [expect.objectContaining({ id: 55 })],
+    messages: [...document.messages, { ...message, id: 51, fan_id: null, source_hash: 'x' }],
+    ppvOffers: [{ ...document.ppvOffers[0], script_id: null }],
+  });
+});
+
 test('a row that the database refuses leaves everything as it was', async () => {
   const db = filled();
   const before = await exported(db);
-  const messages = [{ id: 8, creator_id: 2, fan_id: 404, direction: 'inbound', body: '' }];
-  await expect(restore(db, { creators: before.creators, messages })).rejects.toThrow(
-    'Cloud workspace row could not be restored (messages:8): FOREIGN KEY constraint failed',
+  const revenueGoals = [{ id: 8, target_cents: 0, start_day: '2026-01-01', target_day: '2026-01-01' }];
+  await expect(restore(db, { creators: before.creators, revenueGoals })).rejects.toThrow(
+    'Cloud workspace row could not be restored (revenue_goals:8): NOT NULL constraint failed',
   );
   expect(await exported(db)).toEqual(before);
   await restore(db, {});
@@ -154,8 +183,8 @@ test('a state reads the same however it is written and cut into pieces', async (
     const pieces = Array.from({ length: Math.ceil(bytes.length / size) }, (_, index) =>
       bytes.subarray(index * size, (index + 1) * size),
     );
-    const { body, state: read } = await readEnvelope(new Blob(pieces).stream());
-    expect(body.revision).toBe(4);
+    const { revision, state: read } = await readEnvelope(new Blob(pieces).stream());
+    expect(revision).toBe(4);
     expect([...read!.rows('scripts')]).toEqual(document.scripts);
     expect(await stateFingerprint(read!)).toBe(expected);
   }

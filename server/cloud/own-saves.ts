@@ -8,14 +8,12 @@ import { desktopStateTables } from './workspace-tables.ts';
 // When the answer to a save gets lost, the cloud may hold a newer revision that is our own. Taken for another device's
 // it would replace the changes made here since.
 
-/** Whether the newer state in the cloud is one that we sent. If so, the local workspace now stands on it. */
-export async function isOwnSave(tie: Tie, { body, state }: ReceivedEnvelope): Promise<boolean> {
-  const revision = Number(body.revision) || 0;
-  if (revision !== tie.revision + 1 || !state || !tie.unanswered.size) return false;
-  if (!tie.unanswered.has(await stateFingerprint(state))) return false;
-  tie.revision = revision;
-  tie.unanswered.clear();
-  return true;
+/** Whether the newer state in the cloud is one that we sent, so that the local workspace stands on it. */
+export async function isOwnSave(tie: Tie, { revision, state }: ReceivedEnvelope): Promise<boolean> {
+  const isNext = () => revision === tie.revision + 1 && tie.unanswered.size > 0;
+  if (!state || !isNext()) return false;
+  const fingerprint = await stateFingerprint(state);
+  return isNext() && tie.unanswered.has(fingerprint);
 }
 
 /** The same for equal states, however their JSON is written. */

@@ -42,8 +42,8 @@ export function cloudSnapshotReadGate(deps: GateDeps): RequestHandler {
         .loadDesktopStateFromCloud(agencyId, readSessionToken(request))
         .catch(warn('Cloud workspace revision verification failed'));
     }
-    const verifiedAt = ties.get(agencyId)?.verifiedAt ?? -Infinity;
-    const age = clock.millis() - verifiedAt;
+    const tie = ties.get(agencyId);
+    const age = clock.millis() - (tie?.verifiedAt ?? -Infinity);
     if (age < settings.stateVerifiedGraceMs) {
       if (age >= settings.stateRefreshIntervalMs) {
         pulls.refreshDesktopStateFromCloud(agencyId).catch(warn('Cloud workspace background refresh failed'));
@@ -53,6 +53,7 @@ export function cloudSnapshotReadGate(deps: GateDeps): RequestHandler {
     }
     try {
       await pulls.refreshDesktopStateFromCloud(agencyId, { force: true });
+      if (ties.get(agencyId) !== tie) throw new Error('Another workspace has taken its place');
     } catch (error) {
       warn('Cloud workspace refresh failed')(error);
       response.status(503).json({
@@ -70,10 +71,13 @@ export function cloudSnapshotReadGate(deps: GateDeps): RequestHandler {
 export const holdPullsDuringChanges =
   ({ ties }: { ties: WorkspaceTies }): RequestHandler =>
   (request, response, next) => {
-    const tie = request.method === 'GET' || !request.auth ? undefined : ties.get(request.auth.agency.id);
+    // Signing in changes no workspace, and it waits for loads, which wait for changes.
+    const isChange = request.method !== 'GET' && !request.path.startsWith('/api/auth/');
+    const tie = isChange && request.auth ? ties.get(request.auth.agency.id) : undefined;
     if (tie) {
-      tie.changing += 1;
-      response.once('close', () => (tie.changing -= 1));
+      const change = new Promise<void>((resolve) => response.once('close', resolve));
+      tie.changing.add(change);
+      void change.then(() => tie.changing.delete(change));
     }
     next();
   };

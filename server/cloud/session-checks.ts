@@ -8,6 +8,7 @@ import type { Settings } from '../base/settings.ts';
 import type { CloudAccountClient } from './account-client.ts';
 import type { Provisioning } from './provisioning.ts';
 import type { WorkspacePulls } from './workspace-pulls.ts';
+import type { WorkspaceSaves } from './workspace-saves.ts';
 import type { WorkspaceTies } from './workspace-ties.ts';
 
 /** The cloud's last word on one session token. */
@@ -35,6 +36,7 @@ export function createSessionChecks(deps: {
   cloudAccount: Pick<CloudAccountClient, 'restoreCloudSession'>;
   provisioning: Provisioning;
   pulls: Pick<WorkspacePulls, 'loadDesktopStateFromCloud'>;
+  saves: Pick<WorkspaceSaves, 'takeOver'>;
   ties: WorkspaceTies;
   settings: Pick<Settings, 'cloudOnlyDesktop' | 'sessionValidationTtlMs' | 'sessionOfflineGraceMs'>;
 }) {
@@ -72,7 +74,8 @@ export function createSessionChecks(deps: {
       const { user, agency } = deps.provisioning.provisionCloudIdentity(result);
       deps.provisioning.createCloudBackedSession(user.id, agency.id, result);
       try {
-        if (!ties.get(agency.id)) await deps.pulls.loadDesktopStateFromCloud(agency.id, token);
+        if (ties.get(agency.id)) deps.saves.takeOver(agency.id, token);
+        else await deps.pulls.loadDesktopStateFromCloud(agency.id, token);
       } catch (error) {
         log.warn(`Cloud workspace revision verification failed: ${errorMessage(error)}`);
         return {

@@ -1,9 +1,10 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Sessions } from '../auth/sessions.ts';
 import type { Clock } from '../base/clock.ts';
 import type { Settings } from '../base/settings.ts';
 import type { Store } from '../store/database.ts';
 import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
-import type { CloudAccountClient } from './account-client.ts';
+import { type CloudAccountClient, CloudAccountError } from './account-client.ts';
 import { createHydrateDesktopState } from './desktop-state-load.ts';
 import type { ReceivedState } from './desktop-state-reader.ts';
 import { requestDesktopState } from './desktop-state-request.ts';
@@ -17,7 +18,7 @@ import {
   isUnsaved,
 } from './workspace-ties.ts';
 
-const loadAttempts = 3;
+const saveRounds = 5;
 const noRows: ReceivedState = { rows: () => [] };
 
 export type WorkspacePulls = ReturnType<typeof createWorkspacePulls>;
@@ -29,74 +30,94 @@ export function createWorkspacePulls(deps: {
   cloudAccount: CloudAccountClient;
   ties: WorkspaceTies;
   sessions: Pick<Sessions, 'endSessionsOfAgency'>;
-  saves: Pick<WorkspaceSaves, 'saveAll'>;
+  saves: Pick<WorkspaceSaves, 'saveAll' | 'takeOver'>;
   settings: Pick<Settings, 'cloudOnlyDesktop' | 'stateRefreshIntervalMs'>;
 }) {
   const { db, clock, cloudAccount, ties, saves, settings } = deps;
   const hydrateDesktopState = createHydrateDesktopState(db);
   const loads = new Map<string, Promise<void>>();
+  let lastLoad: Promise<unknown> = Promise.resolve();
 
   /** Loads the workspace of a cloud session and binds the agency to it. Parallel calls share one load. */
   function loadDesktopStateFromCloud(agencyId: number, token: string): Promise<void> {
     const key = `${agencyId} ${token}`;
-    const running = loads.get(key) ?? load(agencyId, token).finally(() => loads.delete(key));
-    loads.set(key, running);
+    let running = loads.get(key);
+    if (!running) {
+      // One at a time: what comes from the cloud is out of date as soon as another load has saved the agency's changes.
+      running = lastLoad.then(() => load(agencyId, token)).finally(() => loads.delete(key));
+      loads.set(key, running);
+      // Whoever waited for these rows gets to see them before the next ones come.
+      lastLoad = running.catch(() => {}).then(() => nextTurn());
+    }
     return running;
   }
 
   async function load(agencyId: number, token: string): Promise<void> {
-    // The session that the agency is bound to may have ended with changes still unsaved.
-    const tie = ties.get(agencyId);
-    if (tie?.failure === 'signed out') tie.token = token;
-    for (let attempt = 1; ; attempt++) {
-      // The rows that are about to go have to be in the cloud first, this agency's and any other's.
-      await saves.saveAll();
-      const { body, state } = await requestDesktopState(cloudAccount, token);
-      const revision = Number(body.revision) || 0;
-      if (!settings.cloudOnlyDesktop) {
-        if (!state) {
-          // A durable database keeps its rows; the next save brings them to the cloud.
-          ties.bind(agencyId, token, revision);
-          ties.get(agencyId)!.dirty = true;
-          return;
-        }
-        if (holdsRowsOfOthers(agencyId)) {
-          throw new Error('Another workspace on this computer is stored nowhere else');
-        }
+    // The rows that are about to go have to be in the cloud first, this agency's and any other's.
+    saves.takeOver(agencyId, token);
+    await saves.saveAll();
+    const known = ties.get(agencyId);
+    const knownRevision = known?.revision;
+    const { revision, state } = await requestDesktopState(cloudAccount, token);
+    if (!settings.cloudOnlyDesktop) {
+      const isHere = !ties.get(agencyId) && ties.storedRevision(agencyId) === revision;
+      if (!state || isHere) {
+        // A durable database keeps its rows; the next save brings them to the cloud.
+        ties.bind(agencyId, token, revision).dirty = true;
+        return;
       }
-      const isCurrent = () =>
-        attempt === loadAttempts ||
-        (!ties.all().some(isUnsaved) && (ties.get(agencyId)?.revision ?? 0) <= revision);
-      if (!(await hydrateDesktopState(agencyId, state ?? noRows, isCurrent))) continue;
+      refuseLosses(agencyId);
+    }
+    await hydrateDesktopState(agencyId, state ?? noRows, async (swapIn) => {
+      await saveChangesSince();
+      const tie = ties.get(agencyId);
+      if (tie !== known) throw new Error('Somebody signed out of the workspace meanwhile');
+      if (tie && tie.revision !== knownRevision) {
+        // They were this agency's, so what was loaded is the older copy.
+        tie.token = token;
+        return;
+      }
+      if (!settings.cloudOnlyDesktop) refuseLosses(agencyId);
+      swapIn();
       ties.bind(agencyId, token, revision);
       // Their rows are gone. Saved like this they would empty their copies, so they are loaded again when next used.
-      for (const other of ties.all()) {
-        if (other.agencyId === agencyId) continue;
-        ties.unbind(other.agencyId);
+      for (const other of ties.unbindOthers(agencyId)) {
         // Outside cloud-only mode only the next sign-in loads them.
-        if (!settings.cloudOnlyDesktop) deps.sessions.endSessionsOfAgency(other.agencyId);
+        if (!settings.cloudOnlyDesktop) deps.sessions.endSessionsOfAgency(other);
       }
-      return;
-    }
+    });
   }
 
-  /** Whether an agency that isn't safe in the cloud has anything to lose. */
-  function holdsRowsOfOthers(agencyId: number): boolean {
-    const saved = ties.all().filter((tie) => !isUnsaved(tie) && !tie.failure);
-    const safe = [agencyId, ...saved.map((tie) => tie.agencyId)];
-    return (
-      db.value(
-        `SELECT 1 FROM agencies a
-         WHERE a.id NOT IN (SELECT value FROM json_each(?)) AND (
-           EXISTS (SELECT 1 FROM creators c WHERE c.agency_id = a.id AND (
-             c.platform_creator_id <> '${PLACEHOLDER_CREATOR_ID}' OR EXISTS (SELECT 1 FROM fans WHERE creator_id = c.id)))
-           -- Every start gives the default agency its tags and scripts anew.
-           OR a.slug <> 'local-agency' AND (
-             EXISTS (SELECT 1 FROM scripts WHERE agency_id = a.id) OR EXISTS (SELECT 1 FROM tags WHERE agency_id = a.id)))
-         LIMIT 1`,
-        [JSON.stringify(safe)],
-      ) === 1
+  /** Brings what was changed during a long load to the cloud as well, until nothing is left that could get lost. */
+  async function saveChangesSince(): Promise<void> {
+    for (let round = 0; round < saveRounds; round++) {
+      const changing = ties.all().flatMap((tie) => [...tie.changing]);
+      if (!changing.length && !ties.all().some(isUnsaved)) return;
+      await Promise.all(changing);
+      await saves.saveAll();
+    }
+    throw new Error('The workspace that is here is still being changed');
+  }
+
+  /** Stops a load that would remove rows which were never in the cloud, or not in their present state. */
+  function refuseLosses(agencyId: number): void {
+    const safe = ties.all().filter((tie) => !isUnsaved(tie) && !tie.failure);
+    const ids = safe.map((tie) => tie.agencyId);
+    // Whatever it was changed to since, the cloud's newer copy comes first.
+    if (ties.storedRevision(agencyId) !== undefined) ids.push(agencyId);
+    const inDanger = db.value<string>(
+      `SELECT a.name FROM agencies a
+       WHERE a.id NOT IN (SELECT value FROM json_each(@ids)) AND (
+         EXISTS (SELECT 1 FROM creators c WHERE c.agency_id = a.id AND (
+           c.platform_creator_id <> '${PLACEHOLDER_CREATOR_ID}' OR EXISTS (SELECT 1 FROM fans WHERE creator_id = c.id)))
+         -- Every new agency gets scripts, and the default one its tags and scripts anew at every start.
+         OR a.slug <> 'local-agency' AND a.id <> @agencyId AND (
+           EXISTS (SELECT 1 FROM scripts WHERE agency_id = a.id) OR EXISTS (SELECT 1 FROM tags WHERE agency_id = a.id)))
+       LIMIT 1`,
+      { ids: JSON.stringify(ids), agencyId },
     );
+    if (inDanger !== undefined)
+      throw new Error(`The workspace ${inDanger} on this computer is stored nowhere else`);
   }
 
   /** Pulls the workspace if it is due, or in any case when forced. Callers share a pull under way. */
@@ -114,20 +135,24 @@ export function createWorkspacePulls(deps: {
   }
 
   async function pull(tie: Tie, force: boolean): Promise<RefreshOutcome> {
-    const envelope = await requestDesktopState(cloudAccount, tie.token);
+    const envelope = await requestDesktopState(cloudAccount, tie.token).catch((error: unknown) => {
+      if (error instanceof CloudAccountError && error.status === 401) tie.failure = 'signed out';
+      throw error;
+    });
+    const { revision, state } = envelope;
     tie.verifiedAt = clock.millis();
-    const revision = Number(envelope.body.revision) || 0;
     // What a save under way has just stored is no news, and changes made since then aren't in it.
     await tie.saving?.catch(() => {});
-    if (revision <= tie.revision || (await isOwnSave(tie, envelope))) {
-      return { ok: true, unchanged: true, revision };
-    }
-    const isWanted = () => ties.get(tie.agencyId) === tie && (force || !hasChanges(tie));
-    if (!(await hydrateDesktopState(tie.agencyId, envelope.state ?? noRows, isWanted))) {
-      return { ok: true, unchanged: true, localChangesPending: true, revision };
-    }
-    tie.revision = revision;
-    return { ok: true, updated: true, revision };
+    if (await isOwnSave(tie, envelope)) ties.standOn(tie, revision);
+    if (revision <= tie.revision) return { ok: true, unchanged: true, revision };
+    let outcome: RefreshOutcome = { ok: true, unchanged: true, localChangesPending: true, revision };
+    await hydrateDesktopState(tie.agencyId, state ?? noRows, (swapIn) => {
+      if (ties.get(tie.agencyId) !== tie || revision <= tie.revision || (!force && hasChanges(tie))) return;
+      swapIn();
+      ties.standOn(tie, revision);
+      outcome = { ok: true, updated: true, revision };
+    });
+    return outcome;
   }
 
   return { loadDesktopStateFromCloud, refreshDesktopStateFromCloud };

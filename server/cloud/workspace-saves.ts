@@ -48,9 +48,11 @@ export function createWorkspaceSaves(deps: {
       const body = new Blob([`{"revision":${revision},"state":`, state, '}']);
       const answer = await cloudAccount.request('PUT', '/desktop-state', { token, body, timeoutMs: 30_000 });
       if (answer.status === 409) {
-        if (tie.unanswered.size && (await isOwnSave(tie, await requestDesktopState(cloudAccount, token)))) {
-          return await performDesktopStateSync(tie);
+        if (tie.unanswered.size) {
+          const stored = await requestDesktopState(cloudAccount, token);
+          if (await isOwnSave(tie, stored)) ties.standOn(tie, stored.revision);
         }
+        if (tie.revision !== revision) return await performDesktopStateSync(tie);
         throw new CodedError(
           'Cloud workspace changed on another device. Reload before saving again.',
           'CLOUD_STATE_CONFLICT',
@@ -60,9 +62,9 @@ export function createWorkspaceSaves(deps: {
         const error = toText(answer.body.error) || `Cloud workspace save failed (${answer.status})`;
         throw new CloudAccountError(error, answer.status);
       }
-      tie.revision = Number(answer.body.revision) || revision + 1;
-      tie.verifiedAt = clock.millis();
-      tie.unanswered.clear();
+      if (answer.text.trimStart().startsWith('<'))
+        throw new Error('Something else answered in place of the cloud');
+      ties.standOn(tie, Number(answer.body.revision) || revision + 1);
       return answer.body;
     } catch (error) {
       if (failureOf(error) === 'outage') {
@@ -148,15 +150,21 @@ export function createWorkspaceSaves(deps: {
    * doesn't hold anybody up.
    */
   async function saveAll(): Promise<void> {
-    for (const tie of ties.all().filter(isUnsaved)) {
-      stopTimers(tie);
-      try {
-        await syncDesktopStateToCloud(tie.agencyId);
-      } catch (error) {
-        if (failureOf(error) === 'outage') throw error;
-        log.warn(`Cloud workspace save refused: ${errorMessage(error)}`);
-      }
-    }
+    const unsaved = ties.all().filter(isUnsaved);
+    unsaved.forEach(stopTimers);
+    const saves = await Promise.allSettled(unsaved.map((tie) => syncDesktopStateToCloud(tie.agencyId)));
+    const errors = saves.flatMap((save) => (save.status === 'rejected' ? [save.reason as unknown] : []));
+    const outage = errors.find((error) => failureOf(error) === 'outage');
+    if (outage) throw outage;
+    for (const error of errors) log.warn(`Cloud workspace save refused: ${errorMessage(error)}`);
+  }
+
+  /** Goes on with a session that the cloud has just confirmed. The one before may have ended with changes unsaved. */
+  function takeOver(agencyId: number, token: string): void {
+    const tie = ties.signIn(agencyId, token);
+    if (tie?.failure !== 'signed out') return;
+    tie.failure = undefined;
+    queueDesktopStateSync(agencyId, { immediate: true });
   }
 
   function holdSaves(agencyId: number): () => void {
@@ -169,12 +177,14 @@ export function createWorkspaceSaves(deps: {
     };
   }
 
-  return { desktopState, queueDesktopStateSync, saveNow, saveAll, holdSaves };
+  return { desktopState, queueDesktopStateSync, saveNow, saveAll, takeOver, holdSaves };
 }
 
 function failureOf(error: unknown): NonNullable<Tie['failure']> {
   if (error instanceof CodedError) return 'refused';
   // Without an answer, or with one that decides nothing, another try may succeed.
-  if (!(error instanceof CloudAccountError) || error.status >= 500) return 'outage';
+  if (!(error instanceof CloudAccountError) || error.status >= 500 || [408, 429].includes(error.status)) {
+    return 'outage';
+  }
   return error.status === 401 ? 'signed out' : 'refused';
 }

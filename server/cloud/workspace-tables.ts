@@ -1,7 +1,6 @@
 import type { Reader } from '../store/database.ts';
 import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
 import { allTables, columns } from '../store/schema.ts';
-import type { Table } from '../store/table.ts';
 
 /**
  * The tables that a workspace's copies hold: state key and table name, parents before the rows that name them.
@@ -49,10 +48,11 @@ const chosenByAgency = new Set([
   'ai_agent_drafts',
 ]);
 
-interface Link {
+export interface Link {
   column: string;
   parent: string;
-  /** Without its parent the row means nothing. */
+  nullable: boolean;
+  /** Without its parent the row means nothing, or something else. */
   required: boolean;
 }
 
@@ -60,28 +60,26 @@ const inWorkspace = new Set<string>(desktopStateTables.map(([, table]) => table)
 const definitions = new Map(allTables.map((table) => [table.name, table]));
 
 /** The columns of a table that name rows of other workspace tables. */
-function linksOf({ columns: definition }: Table): Link[] {
-  return Object.entries(definition).flatMap(([column, text]) => {
+export const linksOf = (table: string): Link[] =>
+  Object.entries(definitions.get(table)!.columns).flatMap(([column, text]) => {
     const parent = /REFERENCES (\w+)/.exec(text)?.[1];
-    return parent && inWorkspace.has(parent) ? [{ column, parent, required: text.includes('NOT NULL') }] : [];
+    if (!parent || !inWorkspace.has(parent)) return [];
+    const nullable = !text.includes('NOT NULL');
+    // Without its creator a creator's goal would turn into the agency's.
+    return [{ column, parent, nullable, required: !nullable || table === 'revenue_goals' }];
   });
-}
 
 /**
  * The condition for a row to be among the agency's. The hidden placeholder creator stays out, and with it every row
  * that can't do without it, so that no copy ever names a row that it doesn't hold.
  */
 function isChosen(table: string, row: string): string {
-  const conditions = linksOf(definitions.get(table)!)
+  const conditions = linksOf(table)
     .filter(({ required }) => required)
-    .map((link) => isLinked(link, row));
+    .map((link) => `${link.nullable ? `${row}.${link.column} IS NULL OR ` : ''}${isLinked(link, row)}`)
+    .map((condition) => `(${condition})`);
   if (chosenByAgency.has(table)) conditions.push(`${row}.agency_id = @agencyId`);
   if (table === 'creators') conditions.push(`${row}.platform_creator_id <> '${PLACEHOLDER_CREATOR_ID}'`);
-  // Without its creator a creator's goal would turn into the agency's.
-  if (table === 'revenue_goals') {
-    const creator = { column: 'creator_id', parent: 'creators', required: true };
-    conditions.push(`(${row}.creator_id IS NULL OR ${isLinked(creator, row)})`);
-  }
   return conditions.join(' AND ');
 }
 
@@ -105,7 +103,7 @@ export interface WorkspaceQuery {
 /** How to read the agency's rows of one workspace table, in a stable order. */
 export function workspaceQuery(db: Reader, table: string): WorkspaceQuery {
   const optional = new Map(
-    linksOf(definitions.get(table)!)
+    linksOf(table)
       .filter(({ required }) => !required)
       .map((link) => [link.column, link]),
   );

@@ -1,4 +1,5 @@
 import type { Clock, Timer } from '../base/clock.ts';
+import type { Writer } from '../store/database.ts';
 
 /** All that this process knows about one agency's copy in the cloud. An agency is bound while it has a tie. */
 export interface Tie {
@@ -22,7 +23,7 @@ export interface Tie {
   saving?: Promise<SaveOutcome>;
   pulling?: Promise<RefreshOutcome>;
   /** Requests under way that may have changed something already. */
-  changing: number;
+  readonly changing: Set<Promise<void>>;
   /** While somebody holds them, saves wait. */
   holds: number;
   /** Fingerprints of the states whose save got no answer: any of them may have arrived. */
@@ -47,13 +48,14 @@ export interface RefreshOutcome {
 
 export type WorkspaceTies = ReturnType<typeof createWorkspaceTies>;
 
-const atRest = { dirty: false, failures: 0, changing: 0, holds: 0 };
-
-export function createWorkspaceTies(clock: Clock) {
+export function createWorkspaceTies({ db, clock }: { db: Writer; clock: Clock }) {
   const ties = new Map<number, Tie>();
+  /** Ties whose last session ended with rows here that the cloud doesn't have. */
+  const signedOut = new Map<number, Tie>();
   const listeners = new Set<(agencyId: number) => void>();
 
   function unbind(agencyId: number): void {
+    signedOut.delete(agencyId);
     const tie = ties.get(agencyId);
     if (!tie) return;
     ties.delete(agencyId);
@@ -61,17 +63,68 @@ export function createWorkspaceTies(clock: Clock) {
     for (const listener of listeners) listener(agencyId);
   }
 
+  /** The cloud and the local tables have just been found to hold the same revision. */
+  function standOn(tie: Tie, revision: number): void {
+    tie.revision = revision;
+    tie.verifiedAt = clock.millis();
+    tie.unanswered.clear();
+    if (ties.get(tie.agencyId) !== tie) return;
+    db.run('INSERT OR REPLACE INTO cloud_revisions (agency_id, revision) VALUES (?, ?)', [
+      tie.agencyId,
+      revision,
+    ]);
+  }
+
   return {
     get: (agencyId: number) => ties.get(agencyId),
     all: () => [...ties.values()],
     /** Binds the agency, or gives its tie a new session and revision. */
-    bind(agencyId: number, token: string, revision: number): void {
-      const verified = { token, revision, verifiedAt: clock.millis() };
-      const tie = ties.get(agencyId);
-      if (tie) Object.assign(tie, verified);
-      else ties.set(agencyId, { agencyId, ...verified, ...atRest, unanswered: new Set() });
+    bind(agencyId: number, token: string, revision: number): Tie {
+      const tie: Tie = ties.get(agencyId) ?? {
+        agencyId,
+        token,
+        revision,
+        verifiedAt: 0,
+        dirty: false,
+        failures: 0,
+        changing: new Set(),
+        holds: 0,
+        unanswered: new Set(),
+      };
+      ties.set(agencyId, tie);
+      tie.token = token;
+      standOn(tie, revision);
+      return tie;
     },
+    standOn,
+    /** The revision that the agency's rows stood on when an earlier run of the service left them. */
+    storedRevision: (agencyId: number) =>
+      db.value<number>('SELECT revision FROM cloud_revisions WHERE agency_id = ?', [agencyId]),
     unbind,
+    /** Unbinds every other agency and tells which they were. */
+    unbindOthers(agencyId: number): number[] {
+      signedOut.clear();
+      const others = [...ties.keys()].filter((id) => id !== agencyId);
+      others.forEach(unbind);
+      return others;
+    },
+    /** Unbinds the agency, but for changes that were made until its session had ended: the next one can save them. */
+    signOut(agencyId: number): void {
+      const tie = ties.get(agencyId);
+      unbind(agencyId);
+      if (!tie || !(isUnsaved(tie) || tie.changing.size || tie.failure === 'signed out')) return;
+      tie.failure = 'signed out';
+      signedOut.set(agencyId, tie);
+    },
+    /** The agency's tie, for a session that the cloud has just confirmed. */
+    signIn(agencyId: number, token: string): Tie | undefined {
+      const tie = ties.get(agencyId) ?? signedOut.get(agencyId);
+      if (!tie) return undefined;
+      signedOut.delete(agencyId);
+      ties.set(agencyId, tie);
+      tie.token = token;
+      return tie;
+    },
     onUnbound: (listener: (agencyId: number) => void) => void listeners.add(listener),
   };
 }
@@ -84,7 +137,8 @@ export function stopTimers(tie: Tie): void {
 
 /** A pull may not overwrite these. */
 export const hasChanges = (tie: Tie): boolean =>
-  tie.dirty || Boolean(tie.queued ?? tie.saving) || tie.changing > 0;
+  tie.dirty || Boolean(tie.queued ?? tie.saving) || tie.changing.size > 0;
 
-/** Rows that only this process has, as far as it knows. */
-export const isUnsaved = (tie: Tie): boolean => tie.dirty || Boolean(tie.queued ?? tie.saving ?? tie.retry);
+/** Only this process has some of the rows, as far as it knows, and another try may bring them to the cloud. */
+export const isUnsaved = (tie: Tie): boolean =>
+  tie.dirty || Boolean(tie.queued ?? tie.saving) || tie.failure === 'outage';

@@ -154,6 +154,12 @@ export const creatorEmployeeAssignments = table(
   },
 );
 
+/** The revision of its cloud copy that an agency's rows stand on. Beyond it they may hold changes of their own. */
+export const cloudRevisions = table('cloud_revisions', {
+  agency_id: 'INTEGER NOT NULL PRIMARY KEY REFERENCES agencies(id) ON DELETE CASCADE',
+  revision: 'INTEGER NOT NULL',
+});
+
 export const accountTables = [
   agencies,
   users,
@@ -165,4 +171,5 @@ export const accountTables = [
   employeeInvitations,
   emailOutbox,
   creatorEmployeeAssignments,
+  cloudRevisions,
 ];

@@ -9,12 +9,12 @@ export interface Derived {
   readonly tables: Readonly<Record<string, string>>;
   /** Name to everything after `CREATE TRIGGER <name>`. */
   readonly triggers: Readonly<Record<string, string>>;
-  /** Fills the empty tables from what is stored. */
-  readonly fill: string;
+  /** Statements that fill the empty tables of a schema from what is stored in it. */
+  readonly fill: (schema: string) => string[];
 }
 
 /** Makes the tables anew when they or a trigger are missing or of an older make; a rebuilt table has lost its triggers. */
-export function ensureDerived(db: Store, { tables, triggers, fill }: Derived): void {
+export function ensureDerived(db: Store, { tables, triggers, fill }: Derived, filling = fill('main')): void {
   const statements = {
     ...tables,
     ...Object.fromEntries(
@@ -25,13 +25,13 @@ export function ensureDerived(db: Store, { tables, triggers, fill }: Derived): v
   db.transaction(() => {
     dropDerived(db, { tables, triggers });
     for (const sql of Object.values(statements)) db.exec(sql);
-    db.exec(fill);
+    db.exec(filling.join(';'));
   });
 }
 
 export function dropDerived(db: Store, { tables, triggers }: Pick<Derived, 'tables' | 'triggers'>): void {
-  for (const name of Object.keys(triggers)) db.exec(`DROP TRIGGER IF EXISTS ${name}`);
-  for (const name of Object.keys(tables)) db.exec(`DROP TABLE IF EXISTS ${name}`);
+  for (const name of Object.keys(triggers)) db.exec(`DROP TRIGGER IF EXISTS main.${name}`);
+  for (const name of Object.keys(tables)) db.exec(`DROP TABLE IF EXISTS main.${name}`);
 }
 
 const storedStatement = (db: Reader, name: string): string | undefined =>

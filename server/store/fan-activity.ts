@@ -63,12 +63,15 @@ export const fanActivity: Derived = {
     fan_activity_event_update: `AFTER UPDATE OF fan_id, type, created_at ON events
       BEGIN ${removePurchase} ${addPurchase} END`,
   },
-  fill: `
-    INSERT INTO fan_activity
-    SELECT f.id, f.creator_id, COALESCE(m.count, 0), m.last, ${instant(`COALESCE(
-        (SELECT created_at FROM messages WHERE id = m.last), f.updated_at)`)}, ${contact('f.')}, e.last
-    FROM fans f
-    LEFT JOIN (SELECT fan_id, COUNT(*) AS count, MAX(id) AS last FROM messages GROUP BY fan_id) m ON m.fan_id = f.id
-    LEFT JOIN (SELECT fan_id, MAX(${instant('created_at')}) AS last FROM events WHERE ${purchases} GROUP BY fan_id) e
-      ON e.fan_id = f.id;`,
+  fill: (schema) => [
+    `INSERT INTO ${schema}.fan_activity
+     SELECT f.id, f.creator_id, COALESCE(m.count, 0), m.last, ${instant(`COALESCE(
+         (SELECT created_at FROM ${schema}.messages WHERE id = m.last), f.updated_at)`)}, ${contact('f.')}, e.last
+     FROM ${schema}.fans f
+     LEFT JOIN (SELECT fan_id, COUNT(*) AS count, MAX(id) AS last FROM ${schema}.messages GROUP BY fan_id) m
+       ON m.fan_id = f.id
+     LEFT JOIN (
+       SELECT fan_id, MAX(${instant('created_at')}) AS last FROM ${schema}.events WHERE ${purchases} GROUP BY fan_id) e
+       ON e.fan_id = f.id`,
+  ],
 };

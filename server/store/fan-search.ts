@@ -21,7 +21,7 @@ export const fanSearch: Derived = {
     fan_search_delete: `AFTER DELETE ON fans BEGIN ${remove} END`,
     fan_search_update: `AFTER UPDATE OF ${columns.join(', ')} ON fans WHEN ${changed} BEGIN ${remove} ${add} END`,
   },
-  fill: `INSERT INTO fan_search (fan_search) VALUES ('rebuild');`,
+  fill: (schema) => [`INSERT INTO ${schema}.fan_search (fan_search) VALUES ('rebuild')`],
 };
 
 /**

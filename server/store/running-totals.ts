@@ -47,19 +47,38 @@ const runningTotals: Derived = {
     revenue_totals_update: `AFTER UPDATE OF creator_id, amount_cents ON revenue_events
       BEGIN ${removeRevenue} ${addRevenue} END`,
   },
-  fill: `
-    INSERT INTO fan_totals SELECT creator_id, COUNT(*), SUM(total_spend_cents) FROM fans GROUP BY creator_id;
-    INSERT INTO event_totals SELECT creator_id, type, COUNT(*), SUM(amount_cents) FROM events GROUP BY creator_id, type;
-    INSERT INTO revenue_totals SELECT creator_id, SUM(MAX(amount_cents, 0)) FROM revenue_events GROUP BY creator_id;`,
+  fill: (schema) => [
+    `INSERT INTO ${schema}.fan_totals
+     SELECT creator_id, COUNT(*), SUM(total_spend_cents) FROM ${schema}.fans GROUP BY creator_id`,
+    `INSERT INTO ${schema}.event_totals
+     SELECT creator_id, type, COUNT(*), SUM(amount_cents) FROM ${schema}.events GROUP BY creator_id, type`,
+    `INSERT INTO ${schema}.revenue_totals
+     SELECT creator_id, SUM(MAX(amount_cents, 0)) FROM ${schema}.revenue_events GROUP BY creator_id`,
+  ],
 };
 
-const all = [runningTotals, fanActivity, fanSearch];
+const plain = [runningTotals, fanActivity];
 
-export function ensureRunningTotals(db: Store): void {
-  for (const derived of all) ensureDerived(db, derived);
+/** Those that can be made in another schema and copied from there. */
+export const derivedTables = plain.flatMap(({ tables }) =>
+  Object.keys(tables).filter((name) => tables[name]!.startsWith('CREATE TABLE')),
+);
+
+export function* fillRunningTotals(db: Store, schema: string): Iterable<void> {
+  for (const statement of plain.flatMap(({ fill }) => fill(schema))) yield db.exec(statement);
+}
+
+/** Makes what is missing, from the tables beside it or from the schema in which it has been made already. */
+export function ensureRunningTotals(db: Store, madeIn?: string): void {
+  for (const derived of plain) {
+    const names = Object.keys(derived.tables).filter((name) => derivedTables.includes(name));
+    const copy = names.map((name) => `INSERT INTO main.${name} SELECT * FROM ${madeIn}.${name}`);
+    ensureDerived(db, derived, madeIn ? copy : undefined);
+  }
+  ensureDerived(db, fanSearch);
 }
 
 /** For work that changes whole tables; making the totals anew afterwards costs less than keeping them up. */
 export function dropRunningTotals(db: Store): void {
-  for (const derived of all) dropDerived(db, derived);
+  for (const derived of [...plain, fanSearch]) dropDerived(db, derived);
 }
