@@ -2,7 +2,7 @@ import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import express from 'express';
-import { fanDetails } from '../server/crm/fan-reads.ts';
+import { fanDetails } from '../server/crm/fans/fan-reads.ts';
 import { openDatabase } from '../server/store/database.ts';
 import { agencyId } from './agency.ts';
 

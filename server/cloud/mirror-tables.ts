@@ -1,6 +1,6 @@
 import { parseInstant } from '../base/clock.ts';
 import { type JsonObject, boolish, parseJsonArray, safeJson } from '../base/values.ts';
-import { normalizeCrmAvatarUrl } from '../crm/creators-input.ts';
+import { normalizeCrmAvatarUrl } from '../crm/creators/creators-input.ts';
 
 /** Tables whose rows others name: the mirror gives them ids of its own. */
 export type Named = 'users' | 'creators' | 'tags' | 'fans' | 'vault_items';

@@ -1,0 +1,100 @@
+import type { RequestHandler } from 'express';
+import { signedIn } from '../../auth/context.ts';
+import type { AccessScope } from '../../auth/scope.ts';
+import { type Clock, readInstant } from '../../base/clock.ts';
+import { refuse } from '../../base/errors.ts';
+import type { FreshState } from '../../base/ports.ts';
+import { isRecord, recordOf, toText } from '../../base/values.ts';
+import type { Writer } from '../../store/database.ts';
+import type { FanRow } from '../../store/rows.ts';
+import { requireNamedCreator } from '../creators/creators-access.ts';
+import { fanDetails, requireFanAccess } from '../fans/fan-reads.ts';
+import { type FanProfile, upsertFan } from '../fans/fans.ts';
+import { confirmPreparedPpvFromMessage } from '../sales/offers.ts';
+
+/** Takes in the chat messages that were read on Fansly. None is written by hand. */
+export function createMessageRoutes(deps: {
+  db: Writer;
+  clock: Clock;
+  scope: AccessScope;
+  freshState: FreshState;
+}) {
+  const { db, clock } = deps;
+
+  const importMany: RequestHandler = (request, response) => {
+    const agencyId = signedIn(request).agency.id;
+    const body = recordOf(request.body);
+    const creator = requireNamedCreator(deps, request, body);
+    const profile = isRecord(body.fan) ? body.fan : refuse(400, 'Fan is required');
+    const messages = Array.isArray(body.messages) ? body.messages : [];
+    const { fan, inserted } = importMessages(db, creator.id, profile, messages, clock.now());
+    deps.freshState.emitState({ agencyId, fanId: fan.id, creatorId: creator.id });
+    response.json({
+      ok: true,
+      fan: fanDetails(db, fan.id, agencyId),
+      inserted,
+      duplicate: messages.length - inserted,
+    });
+  };
+
+  const refuseSingle: RequestHandler = (request) => {
+    requireFanAccess(deps, request, recordOf(request.body).fanId);
+    refuse(409, 'Messages are recorded only after verified Fansly delivery.', {
+      code: 'platform_ack_required',
+    });
+  };
+
+  return { importMany, refuseSingle } satisfies Record<string, RequestHandler>;
+}
+
+/** Stores what is new of a fan's messages. An outbound one may be the prepared offer that it shows as sent. */
+export function importMessages(
+  db: Writer,
+  creatorId: number,
+  profile: FanProfile,
+  messages: unknown[],
+  now: string,
+): { fan: FanRow; inserted: number } {
+  return db.transaction(() => {
+    const fan = upsertFan(db, profile, creatorId, now);
+    let inserted = 0;
+    for (const message of messages) {
+      const { body, direction, createdAt, sourceHash } = readMessage(message, now);
+      if (!body) continue;
+      const { changes } = db.run(
+        `INSERT INTO messages (creator_id, fan_id, direction, body, created_at, source_hash)
+         VALUES (@creatorId, @fanId, @direction, @body, @createdAt, @sourceHash)
+         ON CONFLICT (creator_id, fan_id, source_hash) DO NOTHING`,
+        {
+          creatorId,
+          fanId: fan.id,
+          direction,
+          body,
+          createdAt,
+          sourceHash: sourceHash || [creatorId, fan.id, direction, body, createdAt].join(':'),
+        },
+      );
+      inserted += changes;
+      if (changes && direction === 'outbound') {
+        confirmPreparedPpvFromMessage(db, creatorId, fan.id, body, createdAt);
+      }
+    }
+    db.run(
+      `UPDATE fans SET updated_at = @now,
+         last_message_at = (SELECT MAX(created_at) FROM messages WHERE fan_id = @fanId)
+       WHERE id = @fanId`,
+      { fanId: fan.id, now },
+    );
+    return { fan, inserted };
+  });
+}
+
+function readMessage(input: unknown, now: string) {
+  const message = recordOf(input);
+  return {
+    body: toText(message.body).trim(),
+    direction: message.direction === 'outbound' ? 'outbound' : 'inbound',
+    createdAt: readInstant(message.createdAt, now),
+    sourceHash: toText(message.sourceHash),
+  };
+}

@@ -1,0 +1,89 @@
+import type { Writer } from '../../store/database.ts';
+import { createRevenueSourceHash, normalizeJson, type RevenueType, toIsoDay } from './revenue-values.ts';
+
+/** The column of a day's row that a type of income adds to. */
+export const bucketOf = {
+  subscription: 'subscription_cents',
+  media: 'media_cents',
+  tip: 'tip_cents',
+  live: 'live_cents',
+  locked_text: 'locked_text_cents',
+  other: 'adjusted_cents',
+} as const satisfies Record<RevenueType, string>;
+
+export type Bucket = (typeof bucketOf)[RevenueType];
+
+export interface RevenueDelta {
+  creatorId: number;
+  fanId?: number | null;
+  eventType: RevenueType;
+  amountCents: number;
+  currency: string;
+  createdAt: string;
+  /** The item's key; without one it is made from the item itself. */
+  sourceHash?: string;
+  rawPayload?: object;
+  platform?: string;
+  /** Where the day isn't that of `createdAt`. */
+  day?: string;
+}
+
+/**
+ * Books one item of income: the item itself, and its amount in the totals of its day. An item whose hash is known
+ * changes nothing, so a repeated delivery never counts twice. Answers whether the item was new.
+ */
+export function applyRevenueDelta(db: Writer, delta: RevenueDelta): boolean {
+  const { creatorId, fanId = null, eventType, amountCents, currency, createdAt, platform = 'fansly' } = delta;
+  if (!(amountCents > 0)) return false;
+  const day = delta.day ?? toIsoDay(createdAt, Date.parse(createdAt));
+  const rawPayload = normalizeJson(delta.rawPayload);
+  const sourceHash =
+    delta.sourceHash ||
+    createRevenueSourceHash({ creatorId, fanId, day, eventType, normalizedAmount: amountCents, rawPayload });
+  return db.transaction(() => {
+    const isNew =
+      db.run(
+        `INSERT INTO revenue_events (creator_id, fan_id, platform, event_type, amount_cents, currency,
+           source_hash, raw_payload, created_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
+         ON CONFLICT (source_hash) DO NOTHING`,
+        [
+          creatorId,
+          fanId,
+          platform,
+          eventType,
+          amountCents,
+          currency,
+          sourceHash,
+          rawPayload || null,
+          createdAt,
+        ],
+      ).changes > 0;
+    if (isNew)
+      addToDay(db, { creatorId, day, currency, bucket: bucketOf[eventType], amountCents, createdAt });
+    return isNew;
+  });
+}
+
+function addToDay(
+  db: Writer,
+  row: {
+    creatorId: number;
+    day: string;
+    currency: string;
+    bucket: Bucket;
+    amountCents: number;
+    createdAt: string;
+  },
+): void {
+  const { bucket, ...values } = row;
+  db.run(
+    `INSERT INTO daily_stats (creator_id, day, currency, total_cents, ${bucket}, updated_at)
+     VALUES (@creatorId, @day, @currency, @amountCents, @amountCents, @createdAt)
+     ON CONFLICT (creator_id, day, currency) DO UPDATE SET
+       total_cents = total_cents + excluded.total_cents,
+       ${bucket} = ${bucket} + excluded.${bucket},
+       updated_at = excluded.updated_at`,
+    values,
+  );
+}

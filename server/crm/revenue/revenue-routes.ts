@@ -1,0 +1,157 @@
+import type { RequestHandler } from 'express';
+import { resolveAgencyIdInput } from '../../auth/agency-input.ts';
+import type { Clock } from '../../base/clock.ts';
+import { refuse } from '../../base/errors.ts';
+import type { FreshState } from '../../base/ports.ts';
+import { type JsonObject, isRecord, recordOf, toText } from '../../base/values.ts';
+import type { Reader, Writer } from '../../store/database.ts';
+import type { CreatorRow } from '../../store/rows.ts';
+import { findCreator } from '../creators/creators.ts';
+import {
+  applyRevenueSnapshotAbsolute,
+  applyRevenueSnapshotDiff,
+  clearCreatorMonthStats,
+  parseRevenueSnapshotPayload,
+} from './revenue-snapshots.ts';
+import { normalizeMoney } from './revenue-values.ts';
+
+/** Sources that read Fansly through the creator's own session, which proves that the session works. */
+const liveSources = {
+  snapshot: [
+    'visible-webview',
+    'network-interceptor',
+    'desktop-sync-engine',
+    'sync-engine',
+    'fansly-api',
+    'earnings-dom',
+  ],
+  batch: ['fansly-api', 'fansly-api-monthly', 'desktop-sync-engine', 'sync-engine'],
+};
+
+/** What the sync engine reports of a creator's income. It names the agency and the creator in the body. */
+export function createRevenueRoutes(deps: { db: Writer; clock: Clock; freshState: FreshState }) {
+  const { db, clock, freshState } = deps;
+
+  /** One day's figures. */
+  const snapshot: RequestHandler = (request, response) => {
+    const { body, creator } = readReport(db, request.body);
+    const { id: creatorId, agency_id: agencyId } = creator;
+    const source = toText(body.source) || 'desktop-sync-engine';
+    const isRealtime = liveSources.snapshot.includes(source);
+    const figures = parseRevenueSnapshotPayload(body, clock.millis());
+
+    if (isRealtime) markConnected(db, creatorId, clock.now());
+    const { deltaSummary, appliedCount } = db.transaction(() => {
+      takeProfileHandle(db, creator, profileHandleOf(body), clock.now());
+      if (body.replaceMonth === true) clearCreatorMonthStats(db, creatorId, clock);
+      const apply = body.mode === 'absolute' ? applyRevenueSnapshotAbsolute : applyRevenueSnapshotDiff;
+      return apply(db, creatorId, figures, clock.now());
+    });
+    freshState.emitState({ agencyId, creatorId, isRealtime });
+    const { day, currency } = figures;
+    const total = Object.values(deltaSummary).reduce((sum, cents) => sum + cents, 0);
+    response.json({
+      ok: true,
+      creatorId,
+      snapshot: { ok: true, creatorId, agencyId, day, currency, appliedCount, deltaSummary, total },
+      source,
+    });
+  };
+
+  /** A run of days, all of them stored or none. */
+  const batch: RequestHandler = (request, response) => {
+    const { body, creator } = readReport(db, request.body);
+    const { id: creatorId, agency_id: agencyId } = creator;
+    const rows = Array.isArray(body.rows) ? body.rows.filter(isRecord) : [];
+    if (rows.length === 0) refuse(400, 'rows are required');
+    const isRealtime = liveSources.batch.includes(toText(body.source) || 'fansly-api');
+    const lifetimeTotalCents = normalizeMoney(body.lifetimeTotalCents);
+
+    db.transaction(() => {
+      if (isRealtime) markConnected(db, creatorId, clock.now());
+      for (const { day, currency, totals = {}, replaceMonth } of rows) {
+        if (replaceMonth === true) clearCreatorMonthStats(db, creatorId, clock);
+        const figures = parseRevenueSnapshotPayload({ day, currency, totals }, clock.millis());
+        applyRevenueSnapshotAbsolute(db, creatorId, figures, clock.now());
+      }
+      upsertCreatorLifetimeRevenue(db, creatorId, lifetimeTotalCents, clock.now());
+    });
+    freshState.emitState({ agencyId, creatorId, isRealtime });
+    response.json({ ok: true, creatorId, appliedCount: rows.length, lifetimeTotalCents });
+  };
+
+  /** The creator's earnings since the beginning. */
+  const lifetime: RequestHandler = (request, response) => {
+    const { body, creator } = readReport(db, request.body);
+    const lifetimeTotalCents = normalizeMoney(body.lifetimeTotalCents);
+    upsertCreatorLifetimeRevenue(db, creator.id, lifetimeTotalCents, clock.now());
+    freshState.emitState({ agencyId: creator.agency_id, creatorId: creator.id, isRealtime: true });
+    response.json({ ok: true, creatorId: creator.id, lifetimeTotalCents });
+  };
+
+  /** The end of a sync round. */
+  const syncComplete: RequestHandler = (request, response) => {
+    const { creator } = readReport(db, request.body);
+    const lastSyncAt = clock.now();
+    markConnected(db, creator.id, lastSyncAt);
+    freshState.emitState({ agencyId: creator.agency_id, creatorId: creator.id, isRealtime: true });
+    response.json({ ok: true, creatorId: creator.id, lastSyncAt });
+  };
+
+  return { snapshot, batch, lifetime, syncComplete };
+}
+
+function readReport(db: Reader, raw: unknown): { body: JsonObject; creator: CreatorRow } {
+  const body = recordOf(raw);
+  const agencyId = resolveAgencyIdInput(db, body.agencyId);
+  const creator = resolveCreatorByReference(db, body.creatorReference, agencyId);
+  return { body, creator: creator ?? refuse(404, 'Creator not found') };
+}
+
+/** The agency's creator with the reference's id, else with its identity on the platform. */
+function resolveCreatorByReference(db: Reader, reference: unknown, agencyId: number): CreatorRow | undefined {
+  if (!isRecord(reference)) return undefined;
+  return (
+    findCreator(db, reference.id, agencyId) ??
+    db.get<CreatorRow>('SELECT * FROM creators WHERE agency_id = ? AND platform_creator_id = ?', [
+      agencyId,
+      toText(reference.platformCreatorId),
+    ])
+  );
+}
+
+const markConnected = (db: Writer, creatorId: number, now: string) =>
+  db.run(
+    `UPDATE creators SET connection_status = 'connected',
+       connection_source = IIF(COALESCE(connection_source, '') IN ('', 'manual'), 'webview', connection_source),
+       last_sync_at = @now, updated_at = @now
+     WHERE id = @creatorId`,
+    { creatorId, now },
+  );
+
+function profileHandleOf({ profileHandle, rawPayload }: JsonObject): string {
+  const raw = recordOf(rawPayload);
+  return (toText(profileHandle) || toText(raw.profileHandle) || toText(raw.handle)).trim().replace(/^@/, '');
+}
+
+/** The page tells under which handle the creator earns; it becomes the creator's identity. */
+function takeProfileHandle(db: Writer, creator: CreatorRow, handle: string, now: string): void {
+  if (!handle) return;
+  const slug = handle.toLowerCase();
+  const hasOwnName = creator.display_name?.trim() && creator.display_name !== creator.handle;
+  db.run(
+    'UPDATE creators SET handle = ?, platform_creator_id = ?, display_name = ?, updated_at = ? WHERE id = ?',
+    [`@${handle}`, `handle:${slug}`, hasOwnName ? creator.display_name : slug, now, creator.id],
+  );
+}
+
+/** A lifetime total never falls. */
+function upsertCreatorLifetimeRevenue(db: Writer, creatorId: number, total: number, now: string): void {
+  if (total === 0) return;
+  db.run(
+    `UPDATE creators SET lifetime_revenue_cents = MAX(lifetime_revenue_cents, @total),
+       lifetime_synced_at = @now, last_sync_at = @now, updated_at = @now
+     WHERE id = @creatorId`,
+    { creatorId, total, now },
+  );
+}

@@ -1,0 +1,165 @@
+import { currentMonthWindow } from '../../analytics/days.ts';
+import type { Clock } from '../../base/clock.ts';
+import { type JsonObject, isRecord, toNumber, toText } from '../../base/values.ts';
+import type { Writer } from '../../store/database.ts';
+import type { DailyStatRow } from '../../store/rows.ts';
+import { applyRevenueDelta, type Bucket, bucketOf } from './revenue-ledger.ts';
+import { createRevenueSourceHash, normalizeMoney, type RevenueType, toIsoDay } from './revenue-values.ts';
+
+// A snapshot states a creator's income of one day. Applied absolutely it replaces the day; as a difference it books
+// what has grown since the last one, for figures that are read many times a day.
+
+/** Names that carry cents, then names that carry currency units. The first that is present counts, 0 included. */
+const figureNames = {
+  totalCents: [['totalCents', 'total_cents'], ['total']],
+  subscriptionCents: [['subscriptionCents', 'subscription_cents'], ['subscription']],
+  mediaCents: [['mediaCents', 'media_cents'], ['media']],
+  tipCents: [
+    ['tipCents', 'tip_cents', 'tipsCents', 'tips_cents'],
+    ['tip', 'tips'],
+  ],
+  liveCents: [['liveCents', 'live_cents'], ['live']],
+  lockedTextCents: [
+    ['lockedTextCents', 'locked_text_cents'],
+    ['lockedText', 'locked_text'],
+  ],
+  adjustedCents: [['adjustedCents', 'adjusted_cents'], ['adjusted']],
+} satisfies Record<string, [cents: string[], units: string[]]>;
+
+type Figure = keyof typeof figureNames;
+type BucketFigure = Exclude<Figure, 'totalCents'>;
+export type RevenueFigures = Record<Figure, number>;
+export type BucketFigures = Record<BucketFigure, number>;
+
+export interface RevenueSnapshot {
+  day: string;
+  currency: string;
+  totals: RevenueFigures;
+}
+
+export function parseRevenueSnapshotPayload(payload: JsonObject, now: number): RevenueSnapshot {
+  const source = isRecord(payload.totals) ? payload.totals : payload;
+  const present = (names: string[]) =>
+    names.map((name) => source[name]).find((value) => value !== undefined && value !== null && value !== '');
+  const totals = Object.fromEntries(
+    Object.entries(figureNames).map(([figure, [cents, units]]) => [
+      figure,
+      normalizeMoney(present(cents) ?? toNumber(present(units)) * 100),
+    ]),
+  ) as RevenueFigures;
+  return {
+    day: toIsoDay(payload.day || payload.date, now),
+    currency: toText(payload.currency).toUpperCase().slice(0, 8) || 'USD',
+    totals,
+  };
+}
+
+export interface AppliedSnapshot {
+  deltaSummary: BucketFigures;
+  appliedCount: number;
+}
+
+/** The buckets in the order in which their growth is booked, with the name that the booked item gives them. */
+const buckets: [figure: BucketFigure, type: RevenueType, name: string][] = [
+  ['subscriptionCents', 'subscription', 'subscription'],
+  ['mediaCents', 'media', 'media'],
+  ['tipCents', 'tip', 'tip'],
+  ['liveCents', 'live', 'live'],
+  ['lockedTextCents', 'locked_text', 'locked_text'],
+  ['adjustedCents', 'other', 'adjusted'],
+];
+
+const perBucket = (value: (figure: BucketFigure, column: Bucket) => number): BucketFigures =>
+  Object.fromEntries(
+    buckets.map(([figure, type]) => [figure, value(figure, bucketOf[type])]),
+  ) as BucketFigures;
+
+const sum = (figures: BucketFigures) => Object.values(figures).reduce((total, value) => total + value, 0);
+
+/** Replaces the day's figures by the snapshot's. The ledger's single items stay as they are. */
+export function applyRevenueSnapshotAbsolute(
+  db: Writer,
+  creatorId: number,
+  { day, currency, totals }: RevenueSnapshot,
+  now: string,
+): AppliedSnapshot {
+  const deltaSummary = perBucket((figure) => totals[figure]);
+  db.transaction(() => {
+    db.run(
+      `INSERT INTO daily_stats (creator_id, day, currency, total_cents, subscription_cents, media_cents,
+         tip_cents, live_cents, locked_text_cents, adjusted_cents, updated_at)
+       VALUES (@creatorId, @day, @currency, @totalCents, @subscriptionCents, @mediaCents,
+         @tipCents, @liveCents, @lockedTextCents, @adjustedCents, @now)
+       ON CONFLICT (creator_id, day, currency) DO UPDATE SET
+         total_cents = excluded.total_cents,
+         subscription_cents = excluded.subscription_cents,
+         media_cents = excluded.media_cents,
+         tip_cents = excluded.tip_cents,
+         live_cents = excluded.live_cents,
+         locked_text_cents = excluded.locked_text_cents,
+         adjusted_cents = excluded.adjusted_cents,
+         updated_at = excluded.updated_at`,
+      {
+        ...deltaSummary,
+        totalCents: totals.totalCents || sum(deltaSummary),
+        creatorId,
+        day,
+        currency,
+        now,
+      },
+    );
+    stampSync(db, creatorId, now);
+  });
+  return { deltaSummary, appliedCount: 1 };
+}
+
+/**
+ * Books the growth of each bucket since the stored figures, and what the total has grown beyond that as one more
+ * item. A bucket that fell books nothing.
+ */
+export function applyRevenueSnapshotDiff(
+  db: Writer,
+  creatorId: number,
+  { day, currency, totals }: RevenueSnapshot,
+  now: string,
+): AppliedSnapshot {
+  return db.transaction(() => {
+    const stored = db.get<DailyStatRow>(
+      'SELECT * FROM daily_stats WHERE creator_id = ? AND day = ? AND currency = ?',
+      [creatorId, day, currency],
+    );
+    const growth = perBucket((figure, column) => Math.max(0, totals[figure] - (stored?.[column] ?? 0)));
+    const book = (eventType: RevenueType, delta: number, bucket: string, more = {}) =>
+      applyRevenueDelta(db, {
+        creatorId,
+        eventType,
+        amountCents: delta,
+        currency,
+        createdAt: `${day}T00:00:00.000Z`,
+        day,
+        sourceHash: createRevenueSourceHash({ creatorId, currency, eventType, day, delta }),
+        rawPayload: { source: 'sync-engine', bucket, snapshotDay: day, ...more },
+      });
+
+    const booked = buckets.map(([figure, type, name]) => book(type, growth[figure], name));
+    const beyond = totals.totalCents - (stored?.total_cents ?? 0) - sum(growth);
+    if (sum(growth) > 0) {
+      booked.push(book('other', beyond, 'total_adjustment', { incomingTotal: totals.totalCents }));
+    }
+    stampSync(db, creatorId, now);
+    return { deltaSummary: growth, appliedCount: booked.filter(Boolean).length };
+  });
+}
+
+const stampSync = (db: Writer, creatorId: number, now: string) =>
+  db.run('UPDATE creators SET last_sync_at = ? WHERE id = ?', [now, creatorId]);
+
+/** Clears the creator's days of the month that it is now, whatever month the figures to come are of. */
+export function clearCreatorMonthStats(db: Writer, creatorId: number, clock: Clock): void {
+  const { monthStart, monthEnd } = currentMonthWindow(clock);
+  db.run('DELETE FROM daily_stats WHERE creator_id = ? AND day >= ? AND day < ?', [
+    creatorId,
+    monthStart,
+    monthEnd,
+  ]);
+}

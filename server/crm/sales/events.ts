@@ -1,0 +1,227 @@
+import { type Clock, parseInstant, readInstant } from '../../base/clock.ts';
+import type { FreshState } from '../../base/ports.ts';
+import { cents, type JsonObject, isRecord, recordOf, toNumber, toText } from '../../base/values.ts';
+import type { Writer } from '../../store/database.ts';
+import type { CreatorRow, EventRow, FanRow } from '../../store/rows.ts';
+import { resolveCreator } from '../creators/creators.ts';
+import { type FanDetails, fanDetails } from '../fans/fan-reads.ts';
+import { upsertFan } from '../fans/fans.ts';
+import { attributePurchaseToPpv, type PpvAttribution } from './offers.ts';
+import { findJoinedEvent, isVerified, joinTwin, savePayload } from './purchases-twin.ts';
+import { applyRevenueDelta } from '../revenue/revenue-ledger.ts';
+import { normalizeRevenueType } from '../revenue/revenue-values.ts';
+import { findVaultItem } from '../vault/vault-lookup.ts';
+
+export interface RegisterEventResult {
+  ok: true;
+  /** The event was new, and its money is booked. */
+  inserted: boolean;
+  mediaSaleInserted: boolean;
+  ppvAttribution: PpvAttribution | null;
+  creator: CreatorRow;
+  fan: FanDetails | null;
+}
+
+export interface EventIntake {
+  /**
+   * Takes in a purchase or tip. `payload` comes from a trusted reporter and names, in `creatorId`, a creator that
+   * the caller has found in the agency; it carries no `creator` record. Safe to repeat.
+   */
+  registerEvent(payload: JsonObject, agencyId: number): RegisterEventResult;
+}
+
+export function createEventIntake(deps: { db: Writer; clock: Clock; freshState: FreshState }): EventIntake {
+  const { db, clock, freshState } = deps;
+  return {
+    registerEvent(payload, agencyId) {
+      // All of it or nothing: a retry after a half-stored event would pass for a repetition, its money never booked.
+      const { event, creator, fan, ...result } = db.transaction(() =>
+        storeEvent(db, payload, agencyId, clock.now()),
+      );
+      if (result.inserted && isWorthAnnouncing(payload, event, clock.millis())) {
+        freshState.emitPurchase(agencyId, announcement(payload, event, creator, fan));
+      }
+      freshState.emitState({ agencyId, fanId: fan?.id, creatorId: creator.id });
+      return { ok: true, ...result, creator, fan: fan && fanDetails(db, fan.id, agencyId) };
+    },
+  };
+}
+
+function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: string) {
+  const creator = resolveCreator(db, payload, agencyId, now);
+  const fan = isRecord(payload.fan) ? upsertFan(db, payload.fan, creator.id, now) : null;
+  const reported = readEvent(db, payload, creator.id, fan, now);
+  const isMedia = reported.revenueType === 'media';
+  const isPaidMedia = isMedia && reported.amountCents > 0;
+
+  const repeated = findEvent(db, reported);
+  if (repeated) addDetails(db, payload, reported, repeated);
+  const event = repeated ? reported : withFreeHash(db, reported);
+  const joined = !repeated && fan && isPaidMedia ? joinTwin(db, { ...event, fan, payload }, now) : undefined;
+  const inserted = !repeated && !joined;
+  const stored = repeated ?? joined ?? insertEvent(db, event);
+
+  const mediaSaleInserted =
+    fan !== null && isMedia && insertMediaSale(db, event, stored, stored.fan_id ?? fan.id);
+  // A verified purchase names its medium, which may settle what the live report left open.
+  const mayAttribute = inserted || (joined && isVerified(event.sourceHash) && !hasOffer(db, joined.id));
+  const ppvAttribution =
+    fan && isPaidMedia && mayAttribute
+      ? attributePurchaseToPpv(db, {
+          ...event,
+          agencyId,
+          fanId: fan.id,
+          eventId: stored.id,
+          createdAt: stored.created_at,
+        })
+      : null;
+
+  if (inserted && fan && event.amountCents > 0) {
+    db.run('UPDATE fans SET total_spend_cents = total_spend_cents + ?, updated_at = ? WHERE id = ?', [
+      event.amountCents,
+      now,
+      fan.id,
+    ]);
+    applyRevenueDelta(db, {
+      ...event,
+      fanId: fan.id,
+      eventType: event.revenueType,
+      rawPayload: isVerified(event.sourceHash) ? { ...payload, receivedAt: now } : payload,
+    });
+  }
+  return { event: stored, inserted, mediaSaleInserted, ppvAttribution, creator, fan };
+}
+
+type IncomingEvent = ReturnType<typeof readEvent>;
+
+function readEvent(db: Writer, payload: JsonObject, creatorId: number, fan: FanRow | null, now: string) {
+  const { type } = payload;
+  const amountCents = toNumber(payload.amountCents, NaN);
+  const reportedAt = toText(payload.createdAt);
+  const rawText = toText(payload.rawText);
+  const fanslyMediaId = toText(payload.fanslyMediaId).trim();
+  const item = findVaultItem(db, creatorId, {
+    vault_item_id: payload.mediaId || payload.media_id || payload.vaultItemId,
+    fansly_media_id: fanslyMediaId,
+  });
+  return {
+    creatorId,
+    fanId: fan?.id ?? null,
+    platform: toText(payload.platform) || 'fansly',
+    type: toText(type) || 'event',
+    revenueType: normalizeRevenueType(type || payload.eventType),
+    amountCents: Number.isSafeInteger(amountCents) ? amountCents : cents(payload.amount),
+    currency: toText(payload.currency) || 'USD',
+    sourceHash:
+      toText(payload.sourceHash) ||
+      [toText(type), creatorId, fan?.id ?? 'none', rawText, reportedAt || now].join(':'),
+    rawText,
+    createdAt: readInstant(reportedAt, now),
+    fanslyMediaId,
+    vaultItemId: item?.id ?? null,
+  };
+}
+
+const findEvent = (db: Writer, event: IncomingEvent): EventRow | undefined =>
+  [event, withOwnHash(event)]
+    .map(
+      ({ creatorId, platform, sourceHash }) =>
+        db.get<EventRow>('SELECT * FROM events WHERE creator_id = ? AND platform = ? AND source_hash = ?', [
+          creatorId,
+          platform,
+          sourceHash,
+        ]) ?? findJoinedEvent(db, { creatorId, platform, sourceHash }),
+    )
+    .find(Boolean);
+
+const withOwnHash = (event: IncomingEvent): IncomingEvent => ({
+  ...event,
+  sourceHash: `${event.sourceHash}:creator-${event.creatorId}`,
+});
+
+/**
+ * The ledger holds each hash once over all creators, and a live one is often made from the notice's text. So a fan
+ * who buys from two creators at one price may bring the same hash twice; the second sale gets one of its own.
+ */
+const withFreeHash = (db: Writer, event: IncomingEvent): IncomingEvent =>
+  db.get('SELECT 1 FROM revenue_events WHERE source_hash = ? AND creator_id <> ?', [
+    event.sourceHash,
+    event.creatorId,
+  ])
+    ? withOwnHash(event)
+    : event;
+
+const insertEvent = (db: Writer, event: IncomingEvent): EventRow =>
+  db.get<EventRow>(
+    `INSERT INTO events (creator_id, fan_id, platform, type, amount_cents, currency, media_id, source_hash,
+       raw_text, created_at)
+     VALUES (@creatorId, @fanId, @platform, @type, @amountCents, @currency, @vaultItemId, @sourceHash,
+       NULLIF(@rawText, ''), @createdAt)
+     RETURNING *`,
+    event,
+  )!;
+
+const detailNames = ['mediaTitle', 'mediaThumbnailUrl', 'mediaItemCount', 'mediaItems', 'ppvCaption'];
+
+/** A repeated report may know more about what was bought than the first one did. */
+function addDetails(db: Writer, payload: JsonObject, event: IncomingEvent, stored: EventRow): void {
+  const knowsMore = payload.sourceHash && detailNames.some((name) => payload[name]);
+  const knowsLess = isVerified(stored.source_hash) && !isVerified(event.sourceHash);
+  if (!knowsMore || knowsLess) return;
+  savePayload(db, event.creatorId, stored.source_hash!, ({ receivedAt, liveSourceHash }) => ({
+    ...payload,
+    receivedAt,
+    liveSourceHash,
+  }));
+}
+
+/** One sale for each event, under the event's own hash. */
+function insertMediaSale(db: Writer, event: IncomingEvent, stored: EventRow, fanId: number): boolean {
+  if (!event.fanslyMediaId) return false;
+  const { changes } = db.run(
+    `INSERT INTO media_sales (creator_id, fan_id, vault_item_id, fansly_media_id, amount_cents, currency,
+       source_hash, raw_text, sold_at)
+     SELECT @creatorId, @fanId, @vaultItemId, @fanslyMediaId, @amountCents, @currency, @storedHash,
+       NULLIF(@rawText, ''), @soldAt
+     WHERE NOT EXISTS (
+       SELECT 1 FROM media_sales WHERE creator_id = @creatorId AND fan_id = @fanId AND source_hash = @storedHash)`,
+    { ...event, fanId, storedHash: stored.source_hash, soldAt: stored.created_at },
+  );
+  return changes > 0;
+}
+
+const hasOffer = (db: Writer, eventId: number): boolean =>
+  db.get('SELECT 1 FROM ppv_offers WHERE purchase_event_id = ?', [eventId]) !== undefined;
+
+const announcedTypes = ['tip', 'unlock', 'purchase', 'media_unlock'];
+const currentMs = 120_000;
+
+function isWorthAnnouncing(payload: JsonObject, event: EventRow, now: number): boolean {
+  const isCurrent =
+    payload.emitLiveNotification === true ||
+    Math.abs(now - parseInstant(toText(payload.createdAt))) <= currentMs;
+  return (
+    payload.suppressNotification !== true &&
+    isCurrent &&
+    event.amount_cents > 0 &&
+    announcedTypes.includes(event.type.toLowerCase())
+  );
+}
+
+/** The window hands this on to the shell, which knows by the fingerprint what it has announced already. */
+function announcement(payload: JsonObject, event: EventRow, creator: CreatorRow, fan: FanRow | null) {
+  const named = recordOf(payload.fan);
+  const sourceHash = toText(payload.sourceHash) || event.source_hash;
+  return {
+    amountCents: event.amount_cents,
+    currency: event.currency,
+    buyer: fan?.display_name || fan?.handle || toText(named.displayName) || toText(named.handle) || 'En kund',
+    creatorName: creator.display_name || creator.handle || 'Fansly',
+    creatorId: creator.id,
+    kind: event.type.toLowerCase() === 'tip' ? 'tip' : 'purchase',
+    rawText: event.raw_text ?? '',
+    sourceHash,
+    fingerprint: sourceHash,
+    detectedAt: event.created_at,
+  };
+}

@@ -1,0 +1,268 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { Member, TestService } from '../../testing/test-service.ts';
+import { startTestService } from '../../testing/test-service.ts';
+
+process.env.TZ = 'America/Los_Angeles';
+
+let service: TestService;
+let owner: Member;
+let creatorId: number;
+beforeAll(async () => {
+  service = await startTestService(); // 2026-03-10T12:00Z
+  owner = service.owner();
+});
+afterAll(() => service.stop());
+beforeEach(() => {
+  creatorId = service.creator(owner.agencyId);
+});
+
+const minute = 60_000;
+const hour = 60 * minute;
+const at = (offset: number) => new Date(service.clock.millis() + offset).toISOString();
+const lark = { platformFanId: '700100', handle: 'lark7', displayName: 'Lark' };
+
+const buy = async (event: object) =>
+  (
+    await service.shell.post('/api/internal/purchase', {
+      creatorId,
+      type: 'purchase',
+      amountCents: 1500,
+      fan: lark,
+      createdAt: at(0),
+      ...event,
+    })
+  ).body;
+/** As it is read from the chat: with the time of its message and the media in it. */
+const verified = (id: string, event: object = {}) =>
+  buy({
+    sourceHash: `fansly-ppv:${id}`,
+    createdAt: at(-5 * minute),
+    fanslyMediaId: `media-${id}`,
+    mediaItems: [{ accountMediaId: `media-${id}` }],
+    suppressNotification: true,
+    ...event,
+  });
+
+/** What the creator has earned, by each of the ways in which it is kept. */
+const books = () => {
+  const value = (sql: string) => service.db.value<number>(sql, [creatorId]) ?? 0;
+  return {
+    events: value('SELECT COUNT(*) FROM events WHERE creator_id = ?'),
+    spend: value('SELECT SUM(total_spend_cents) FROM fans WHERE creator_id = ?'),
+    ledger: value('SELECT SUM(amount_cents) FROM revenue_events WHERE creator_id = ?'),
+    days: value('SELECT SUM(total_cents) FROM daily_stats WHERE creator_id = ?'),
+  };
+};
+const sold = (count: number, cents = count * 1500) => ({
+  events: count,
+  spend: cents,
+  ledger: cents,
+  days: cents,
+});
+
+describe('one sale seen live and read from its message', () => {
+  test('counts once, live first, and becomes the verified purchase', async () => {
+    const live = await buy({ sourceHash: 'fansly:toast' });
+    const read = await verified('1:2');
+    expect([live.inserted, read.inserted]).toEqual([true, false]);
+    for (const repeat of [await buy({ sourceHash: 'fansly:toast' }), await verified('1:2')]) {
+      expect(repeat).toMatchObject({ inserted: false, mediaSaleInserted: false, ppvAttribution: null });
+    }
+    expect(books()).toEqual(sold(1));
+    expect(
+      service.db.all('SELECT source_hash, fansly_media_id FROM media_sales WHERE creator_id = ?', [
+        creatorId,
+      ]),
+    ).toEqual([{ source_hash: 'fansly-ppv:1:2', fansly_media_id: 'media-1:2' }]);
+    const context = await owner.get(`/api/fan-context?creatorId=${creatorId}&platformFanId=700100`);
+    expect(context.body.mediaPurchases).toMatchObject([{ amountCents: 1500, createdAt: at(0) }]);
+  });
+
+  test('counts once, message first', async () => {
+    await verified('1:3');
+    const live = await buy({ sourceHash: 'fansly:late' });
+    await buy({ sourceHash: 'fansly:late' });
+    expect(live.inserted).toBe(false);
+    expect(books()).toEqual(sold(1));
+  });
+
+  test('finds its offer by the medium that only the message names', async () => {
+    const fanId = (await buy({ sourceHash: 'fansly:tip', type: 'tip' })).fan.id;
+    const offers = ['media-9', 'media-1:5'].map((medium) => {
+      const offerId = service.db.run(
+        `INSERT INTO ppv_offers (agency_id, creator_id, fan_id, script_title, price_cents, status, sent_at)
+         VALUES (?, ?, ?, 'PPV', 1500, 'sent', ?)`,
+        [owner.agencyId, creatorId, fanId, at(-hour)],
+      ).id;
+      service.db.run('INSERT INTO ppv_offer_media (offer_id, fansly_media_id) VALUES (?, ?)', [
+        offerId,
+        medium,
+      ]);
+      return offerId;
+    });
+    expect((await buy({ sourceHash: 'fansly:toast' })).ppvAttribution).toBeNull();
+    const match = { offerId: offers[1], confidence: 'exact', reason: 'media' };
+    expect((await verified('1:5')).ppvAttribution).toEqual(match);
+    expect((await verified('1:5')).ppvAttribution).toBeNull();
+  });
+
+  test('moves to the better-known buyer', async () => {
+    await buy({ sourceHash: 'fansly:a', fan: { platformFanId: 'handle:lark7', handle: '@Lark7' } });
+    await verified('1:4');
+    expect(books()).toEqual(sold(1));
+    expect(
+      service.db.all('SELECT platform_fan_id, total_spend_cents FROM fans WHERE creator_id = ? ORDER BY id', [
+        creatorId,
+      ]),
+    ).toEqual([
+      { platform_fan_id: 'handle:lark7', total_spend_cents: 0 },
+      { platform_fan_id: '700100', total_spend_cents: 1500 },
+    ]);
+    // The next live purchase by that handle goes to the fan who is known by now.
+    const next = await buy({
+      sourceHash: 'fansly:b',
+      fan: { platformFanId: 'handle:lark7', handle: 'lark7' },
+    });
+    expect(next.fan.platform_fan_id).toBe('700100');
+  });
+
+  test.each<[string, () => Promise<unknown>[], number]>([
+    [
+      'two sales of one price, each reported twice',
+      () => [
+        buy({ sourceHash: 'live:1' }),
+        buy({ sourceHash: 'live:2', createdAt: at(minute) }),
+        verified('a'),
+        verified('b'),
+      ],
+      2,
+    ],
+    [
+      'a second live one when the message has its own already',
+      () => [verified('a'), buy({ sourceHash: 'live:1' }), buy({ sourceHash: 'live:2' })],
+      2,
+    ],
+    [
+      'a payment before the message was sent',
+      () => [buy({ sourceHash: 'live:1', createdAt: at(-hour) }), verified('a')],
+      2,
+    ],
+    [
+      'a payment after the message was known as paid',
+      () => [verified('a'), buy({ sourceHash: 'live:1', createdAt: at(2 * minute) })],
+      2,
+    ],
+    [
+      'a payment four days after the message',
+      () => [buy({ sourceHash: 'live:1' }), verified('a', { createdAt: at(-96 * hour) })],
+      2,
+    ],
+    [
+      'the same, when both name the medium',
+      () => [
+        buy({ sourceHash: 'live:1', fanslyMediaId: 'media-a' }),
+        verified('a', { createdAt: at(-96 * hour) }),
+      ],
+      1,
+    ],
+    [
+      'a payment by the name that the notice shows',
+      () => [
+        buy({ sourceHash: 'live:1', fan: { platformFanId: 'handle:lark song', handle: 'Lark Song' } }),
+        verified('a', { fan: { ...lark, displayName: 'Lark Song' } }),
+      ],
+      1,
+    ],
+    [
+      'a message without a time',
+      () => [buy({ sourceHash: 'live:1', createdAt: at(-hour) }), verified('a', { createdAt: '' })],
+      1,
+    ],
+    ['another fan', () => [buy({ sourceHash: 'live:1', fan: { platformFanId: '9' } }), verified('a')], 2],
+    ['a tip', () => [buy({ sourceHash: 'live:1', type: 'tip' }), verified('a')], 2],
+  ])('%s', async (_name, reports, count) => {
+    for (const report of reports()) await report;
+    expect(books()).toEqual(sold(count));
+  });
+
+  test('another amount is another sale', async () => {
+    await buy({ sourceHash: 'live:1', amountCents: 1400 });
+    await verified('a');
+    expect(books()).toEqual(sold(2, 2900));
+  });
+});
+
+test('one notice text from two creators is two sales', async () => {
+  const first = creatorId;
+  const notice = { sourceHash: 'fansly:text', type: 'tip' };
+  await buy(notice);
+  creatorId = service.creator(owner.agencyId);
+  for (const inserted of [true, false]) expect(await buy(notice)).toMatchObject({ inserted });
+  expect(books()).toEqual(sold(1));
+  creatorId = first;
+  expect(await buy(notice)).toMatchObject({ inserted: false });
+  expect(books()).toEqual(sold(1));
+});
+
+test('an intake that fails leaves nothing behind, so the retry books the money', async () => {
+  service.db.exec(`CREATE TEMP TRIGGER full BEFORE INSERT ON daily_stats
+    BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
+  const failed = await service.shell.post('/api/internal/purchase', {
+    creatorId,
+    type: 'tip',
+    amountCents: 700,
+    sourceHash: 'tip:1',
+    fan: lark,
+  });
+  service.db.exec('DROP TRIGGER full');
+  expect([failed.status, books()]).toEqual([500, sold(0)]);
+  expect(await buy({ type: 'tip', amountCents: 700, sourceHash: 'tip:1' })).toMatchObject({ inserted: true });
+  expect(books()).toEqual(sold(1, 700));
+});
+
+test('a purchase belongs to the local day on which it was made', async () => {
+  await buy({ sourceHash: 'night', createdAt: '2026-03-10T06:30:00+00:00' });
+  await buy({ sourceHash: 'morning', createdAt: '2026-03-10 07:30:00' });
+  await buy({ sourceHash: 'bare day', createdAt: '2026-03-09' });
+  await buy({ sourceHash: 'unreadable', createdAt: 'purchase 5' });
+  expect(
+    service.db.all('SELECT day, total_cents FROM daily_stats WHERE creator_id = ? ORDER BY day', [creatorId]),
+  ).toEqual([
+    { day: '2026-03-09', total_cents: 3000 },
+    { day: '2026-03-10', total_cents: 3000 },
+  ]);
+});
+
+test("a vault id counts only for the creator's own item; a foreign one gives way to the Fansly id", async () => {
+  const add = (creator: number, fanslyMediaId: string) =>
+    service.db.run(
+      "INSERT INTO vault_items (creator_id, title, category, fansly_media_id) VALUES (?, 'x', 'All', ?)",
+      [creator, fanslyMediaId],
+    ).id;
+  const own = add(creatorId, 'm1');
+  const foreign = add(service.creator(owner.agencyId), 'm2');
+  await buy({ sourceHash: '1', mediaId: own });
+  await buy({ sourceHash: '2', mediaId: foreign, fanslyMediaId: 'm1' });
+  await buy({ sourceHash: '3', vaultItemId: foreign });
+  await buy({ sourceHash: '4', media_id: 123456 });
+  expect(
+    service.db.all<{ media_id: number }>('SELECT media_id FROM events WHERE creator_id = ? ORDER BY id', [
+      creatorId,
+    ]),
+  ).toEqual([{ media_id: own }, { media_id: own }, { media_id: null }, { media_id: null }]);
+});
+
+test('what names no creator, no buyer or no amount is refused, and the window reports nothing at all', async () => {
+  const post = (body: object) => service.shell.post('/api/internal/purchase', body);
+  const answers = [
+    await post({ creatorId: 999_999, amountCents: 5, fan: lark }),
+    await post({ creatorId, amountCents: 5, fan: { handle: 'lark7' } }),
+    await post({ creatorId, amountCents: 0, fan: lark }),
+    await post({ creatorId, amountCents: 12.5, fan: lark }),
+    await owner.post('/api/events', { creatorId, amountCents: 5, fan: lark }),
+    await owner.post('/api/internal/purchase', { creatorId, amountCents: 5, fan: lark }),
+  ];
+  expect(answers.map(({ status }) => status)).toEqual([404, 400, 400, 400, 403, 401]);
+  expect(answers[4]!.body.code).toBe('trusted_ingest_required');
+  expect(books()).toEqual(sold(0));
+});
