@@ -27,7 +27,7 @@ export interface CloudWorkspace {
   ): LocalIdentity & { session: { token: string; expiresAt: string } };
   rememberCloudSessionValidation(token: string): void;
   load(agencyId: number, token: string): Promise<void>;
-  save(agencyId: number): Promise<unknown>;
+  save(agencyId: number): Promise<void>;
   signOut(agencyId: number): void;
 }
 
@@ -82,8 +82,12 @@ export function createCloud(deps: {
     },
     rememberCloudSessionValidation: sessionChecks.rememberCloudSessionValidation,
     load: pulls.loadDesktopStateFromCloud,
-    save: saves.saveNow,
-    signOut: ties.signOut,
+    async save(agencyId) {
+      await saves.saveNow(agencyId);
+      // What was changed in that time needs the session that is about to end as well.
+      await saves.saveAll();
+    },
+    signOut: (agencyId) => ties.signOut(agencyId),
   };
   const validate: SessionValidator = sessionChecks.validateCloudBackedSession;
   const middleware: RequestHandler[] = [

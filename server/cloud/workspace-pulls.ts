@@ -54,8 +54,7 @@ export function createWorkspacePulls(deps: {
 
   async function load(agencyId: number, token: string): Promise<void> {
     // The rows that are about to go have to be in the cloud first, this agency's and any other's.
-    saves.takeOver(agencyId, token);
-    await saves.saveAll();
+    await saveChanges(agencyId, token);
     const known = ties.get(agencyId);
     const knownRevision = known?.revision;
     const { revision, state } = await requestDesktopState(cloudAccount, token);
@@ -69,7 +68,7 @@ export function createWorkspacePulls(deps: {
       refuseLosses(agencyId);
     }
     await hydrateDesktopState(agencyId, state ?? noRows, async (swapIn) => {
-      await saveChangesSince();
+      await saveChanges(agencyId, token);
       const tie = ties.get(agencyId);
       if (tie !== known) throw new Error('Somebody signed out of the workspace meanwhile');
       if (tie && tie.revision !== knownRevision) {
@@ -88,9 +87,10 @@ export function createWorkspacePulls(deps: {
     });
   }
 
-  /** Brings what was changed during a long load to the cloud as well, until nothing is left that could get lost. */
-  async function saveChangesSince(): Promise<void> {
+  /** Brings to the cloud what isn't there yet, and what is changed meanwhile, until nothing could get lost. */
+  async function saveChanges(agencyId: number, token: string): Promise<void> {
     for (let round = 0; round < saveRounds; round++) {
+      saves.takeOver(agencyId, token);
       const changing = ties.all().flatMap((tie) => [...tie.changing]);
       if (!changing.length && !ties.all().some(isUnsaved)) return;
       await Promise.all(changing);

@@ -153,7 +153,7 @@ export function createWorkspaceSaves(deps: {
     const unsaved = ties.all().filter(isUnsaved);
     unsaved.forEach(stopTimers);
     const saves = await Promise.allSettled(unsaved.map((tie) => syncDesktopStateToCloud(tie.agencyId)));
-    const errors = saves.flatMap((save) => (save.status === 'rejected' ? [save.reason as unknown] : []));
+    const errors = saves.flatMap((save) => (save.status === 'rejected' ? [save.reason as Error] : []));
     const outage = errors.find((error) => failureOf(error) === 'outage');
     if (outage) throw outage;
     for (const error of errors) log.warn(`Cloud workspace save refused: ${errorMessage(error)}`);

@@ -111,9 +111,10 @@ export function createWorkspaceTies({ db, clock }: { db: Writer; clock: Clock })
     /** Unbinds the agency, but for changes that were made until its session had ended: the next one can save them. */
     signOut(agencyId: number): void {
       const tie = ties.get(agencyId);
+      if (!tie) return;
       unbind(agencyId);
-      if (!tie || !(isUnsaved(tie) || tie.changing.size || tie.failure === 'signed out')) return;
-      tie.failure = 'signed out';
+      if (!isUnsaved(tie) && !tie.changing.size && tie.failure !== 'signed out') return;
+      tie.dirty = true;
       signedOut.set(agencyId, tie);
     },
     /** The agency's tie, for a session that the cloud has just confirmed. */
