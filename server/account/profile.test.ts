@@ -48,6 +48,14 @@ it('changes the cloud account first, then the name here', async () => {
   });
 });
 
+it('lets an account that only lives here change without the cloud, which doesn’t know its session', async () => {
+  outside.next('PATCH /profile', { status: 401, body: { error: 'No session' } });
+  expect((await update(owner)).body.user.displayName).toBe('Ada');
+  outside.next('PATCH /language', { status: 401, body: { error: 'No session' } });
+  const { body } = await owner.patch('/api/auth/language', { preferredLanguage: 'sv' });
+  expect(body.user.preferredLanguage).toBe('sv');
+});
+
 it('renames the agency for its owner alone, and keeps its slug while the name stays', async () => {
   const before = slugOf(owner.agencyId);
   const manager = service.member(owner.agencyId);

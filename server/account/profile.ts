@@ -24,7 +24,7 @@ export function createProfileRoutes(deps: {
   audit: Audit;
   cloudAccount: Pick<CloudAccountClient, 'isConfigured' | 'patchCloudAccount'>;
   accountMirror: AccountMirror;
-  settings: Pick<Settings, 'cloudDatabaseUrl'>;
+  settings: Pick<Settings, 'cloudDatabaseUrl' | 'cloudOnlyDesktop'>;
 }) {
   const { db, clock } = deps;
 
@@ -93,6 +93,8 @@ export function createProfileRoutes(deps: {
       await deps.cloudAccount.patchCloudAccount(readSessionToken(request), path, body);
     } catch (error) {
       const status = error instanceof CloudAccountError ? error.status : 503;
+      // An account that was registered here has a session that the cloud can't know, and nothing to share.
+      if (status === 401 && !deps.settings.cloudOnlyDesktop) return;
       const subject = path === 'profile' ? 'account' : 'language';
       refuse(status, errorMessage(error) || `Unable to update the shared ${subject}`);
     }

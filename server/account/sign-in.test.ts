@@ -1,7 +1,11 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { hashPassword } from '../auth/passwords.ts';
 import { type CloudService, cloudOnly, sessionCookie, startCloudService } from '../testing/cloud-service.ts';
-import { type TestService, startTestService } from '../testing/test-service.ts';
+import { startCloudStandIn } from '../testing/cloud-stand-in.ts';
+import { type TestService, caller, startTestService } from '../testing/test-service.ts';
 
 const password = 'correct horse battery';
 const registration = {
@@ -106,6 +110,40 @@ describe('beside a local database', () => {
     // Her next sign-in brings it back.
     expect((await ada.get('/api/scripts')).status).toBe(401);
     expect((await (await service.signIn('ada@example.com')).get('/api/scripts')).body).toHaveLength(5);
+  });
+
+  test('the work of many starts goes up with the next sign-in', async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'dovra-sign-in-'));
+    const cloud = await startCloudStandIn();
+    cloud.account({ email: 'ada@example.com' });
+    const copy = cloud.workspace('northern-lights');
+    Object.assign(copy, {
+      revision: 3,
+      state: { creators: [{ id: 1, agency_id: 9, platform_creator_id: 'handle:one' }] },
+    });
+    const env = { ...cloud.env, CRM_DATABASE_PATH: join(folder, 'crm.sqlite') };
+    const startAgain = () => startTestService({ env, http: fetch });
+    try {
+      const first = await startAgain();
+      const token = sessionCookie((await login(first)).headers);
+      await first.stop();
+      // The session outlives the restart, but nothing binds it to the cloud.
+      const second = await startAgain();
+      const ada = caller(second.baseUrl, { cookie: `crm_session=${token}` });
+      await ada.post('/api/scripts', { title: 'Weeks of work', body: 'Hello' });
+      await second.stop();
+      const third = await startAgain();
+      expect((await login(third)).status).toBe(200);
+      expect(third.db.value('SELECT title FROM scripts')).toBe('Weeks of work');
+      await third.stop();
+      expect(cloud.workspace('northern-lights').state).toMatchObject({
+        creators: [{ id: 1 }],
+        scripts: [{ title: 'Weeks of work' }],
+      });
+    } finally {
+      await cloud.stop();
+      rmSync(folder, { recursive: true });
+    }
   });
 
   test('a cloud workspace doesn’t replace another one that exists nowhere else', async () => {

@@ -33,7 +33,8 @@ export interface CloudWorkspace {
 
 export type Cloud = ReturnType<typeof createCloud>;
 
-const lastSavesMs = 4000;
+/** The desktop shell waits a little longer for the service to end. */
+const lastSavesMs = 6000;
 
 /** Everything that keeps a workspace in step with its copies outside this process. */
 export function createCloud(deps: {
@@ -108,9 +109,10 @@ export function createCloud(deps: {
       const saved = saves
         .saveAll()
         .catch((error: unknown) => log.warn(`Last cloud workspace save failed: ${errorMessage(error)}`));
-      await Promise.race([saved, new Promise<void>((resolve) => void clock.after(lastSavesMs, resolve))]);
+      const timeIsUp = new Promise<void>((resolve) => void clock.after(lastSavesMs, resolve));
+      await Promise.race([saved, timeIsUp]);
       for (const { agencyId } of ties.all()) ties.unbind(agencyId);
-      await mirror.close();
+      await Promise.race([mirror.close(), timeIsUp]);
     },
   };
 }

@@ -17,17 +17,20 @@ export interface MirrorCounts {
 }
 
 /**
- * Replaces what the mirror holds of the agency, within the caller's transaction. The agency is found by its slug, the
+ * Replaces what the mirror holds of the agency, within the caller's transaction; nothing when its rows aren't here. The agency is found by its slug, the
  * only key that both sides share. Rows travel a thousand at a time: the mirror is often a country away.
  */
 export async function replaceMirroredAgency(
   db: Store,
   client: PoolClient,
   agencyId: number,
-): Promise<{ cloudAgencyId: number; counts: MirrorCounts }> {
+): Promise<{ cloudAgencyId: number; counts: MirrorCounts } | undefined> {
   const frozen = db.freeze();
   try {
     const agency = frozen.get<JsonObject>('SELECT * FROM agencies WHERE id = ?', [agencyId])!;
+    // Creators are never deleted one by one. Without any, the workspace that was copied has made room for another.
+    const isEmpty = frozen.get('SELECT 1 FROM creators WHERE agency_id = ?', [agencyId]) === undefined;
+    if (isEmpty && (await hasCreators(client, agency.slug as string))) return undefined;
     await removeAgency(client, agency.slug as string);
 
     const ids = new Map<string, number>();
@@ -69,6 +72,14 @@ export async function replaceMirroredAgency(
   } finally {
     frozen.close();
   }
+}
+
+async function hasCreators(client: PoolClient, slug: string): Promise<boolean> {
+  const { rows } = await client.query(
+    'SELECT 1 FROM public.creators c JOIN public.agencies a ON a.id = c.agency_id WHERE a.slug = $1 LIMIT 1',
+    [slug],
+  );
+  return rows.length > 0;
 }
 
 /** The agency takes its rows with it, but for those that outlive it elsewhere. */

@@ -136,6 +136,17 @@ test('two runs leave one copy, with everything linked anew', async () => {
   expect(await copied("SELECT metadata FROM audit_logs WHERE action = 'a.b'")).toEqual([{ metadata: {} }]);
 });
 
+test('a workspace that has made room for another keeps its copy', async () => {
+  const rename = () =>
+    owner.patch('/api/auth/profile', { displayName: 'Ada', email: owner.email, agencyName: 'Here' });
+  await rename();
+  service.db.run('DELETE FROM creators');
+  await rename();
+  expect(
+    await copied("SELECT 1 FROM creators c JOIN agencies a ON a.id = c.agency_id WHERE a.slug = 'here'"),
+  ).toHaveLength(1);
+});
+
 test('a burst of changes is copied once, after it has ended', async () => {
   const { agencyId } = service.owner('Burst');
   const isCopied = async () => (await copied("SELECT 1 FROM agencies WHERE name = 'Burst'")).length === 1;
@@ -167,8 +178,11 @@ test('the routes tell how the mirror is', async () => {
   expect(body.crmTablesFound).toHaveLength(13);
 });
 
-test('a mirror that is away stops nothing, and is left alone for five minutes', async () => {
-  const away = await start('postgres://dovra@127.0.0.1:1/mirror');
+test.each([
+  ['is away', 'postgres://dovra@127.0.0.1:1/mirror'],
+  ['has an unreadable address', 'postgres://dovra:pass#word@host/mirror'],
+])('a mirror that %s stops nothing, and is left alone for five minutes', async (_name, url) => {
+  const away = await start(url);
   try {
     const alone = away.owner();
     expect((await alone.post('/api/agencies', { name: 'Second' })).status).toBe(201);

@@ -69,19 +69,18 @@ export function createMirror(deps: {
 
   /** Applies the schema file once in this process; after a failure only every five minutes. */
   async function ensureCloudSchema(): Promise<boolean> {
-    const pool = getCloudPool();
-    if (!pool) return false;
+    if (!settings.cloudDatabaseUrl) return false;
     if (cloudSchemaReady) return true;
     if (schema) return schema;
     if (clock.millis() - cloudSchemaLastAttemptAt < schemaRetryMs) return false;
     cloudSchemaLastAttemptAt = clock.millis();
-    schema = applySchema(pool).finally(() => (schema = undefined));
+    schema = applySchema().finally(() => (schema = undefined));
     return schema;
   }
 
-  async function applySchema(pool: Pool): Promise<boolean> {
+  async function applySchema(): Promise<boolean> {
     try {
-      await pool.query(await readFile(join(settings.appRoot, 'supabase', 'schema.sql'), 'utf8'));
+      await getCloudPool()!.query(await readFile(join(settings.appRoot, 'supabase', 'schema.sql'), 'utf8'));
       cloudSchemaReady = true;
       cloudSchemaError = '';
     } catch (error) {
@@ -93,9 +92,8 @@ export function createMirror(deps: {
 
   /** Copies the agency now. Runs of one agency follow each other: side by side they would get in each other's way. */
   async function syncAgencyToCloud(agencyId: number): Promise<MirrorOutcome> {
-    const pool = getCloudPool();
-    if (!pool || !agencyId) return { ok: false, skipped: true };
-    const run = (runs.get(agencyId) ?? Promise.resolve()).catch(() => {}).then(() => copy(pool, agencyId));
+    if (!settings.cloudDatabaseUrl || !agencyId) return { ok: false, skipped: true };
+    const run = (runs.get(agencyId) ?? Promise.resolve()).catch(() => {}).then(() => copy(agencyId));
     runs.set(agencyId, run);
     try {
       return await run;
@@ -104,13 +102,13 @@ export function createMirror(deps: {
     }
   }
 
-  async function copy(pool: Pool, agencyId: number): Promise<MirrorOutcome> {
+  async function copy(agencyId: number): Promise<MirrorOutcome> {
     if (!(await ensureCloudSchema())) {
       return { ok: false, error: cloudSchemaError || 'Supabase schema is not ready' };
     }
     const slug = db.value<string>('SELECT slug FROM agencies WHERE id = ?', [agencyId]);
     if (slug === undefined || slug === 'local-agency') return { ok: false, skipped: true };
-    const client = await pool.connect();
+    const client = await getCloudPool()!.connect();
     // A connection that breaks between two statements fails the next one; unheard, its error would end the process.
     const ignore = () => {};
     client.on('error', ignore);
@@ -119,7 +117,7 @@ export function createMirror(deps: {
       const copied = await replaceMirroredAgency(db, client, agencyId);
       await client.query('COMMIT');
       client.release();
-      return { ok: true, agencyId, ...copied };
+      return copied ? { ok: true, agencyId, ...copied } : { ok: false, skipped: true };
     } catch (error) {
       cloudSchemaError = errorMessage(error);
       await undo(client);

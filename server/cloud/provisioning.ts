@@ -31,7 +31,7 @@ export function createProvisioning({ db, clock }: { db: Writer; clock: Clock }) 
     const passwordHash = password === undefined ? unusableHash() : hashPassword(password);
     return db.transaction(() => {
       const user = saveUser(payload.user, passwordHash);
-      const agency = saveAgency(payload.agency);
+      const agency = saveAgency(payload.agency, user.id);
       const role = toText(payload.agency.role) || 'owner';
       db.run(
         `INSERT INTO agency_memberships (agency_id, user_id, role, status) VALUES (?, ?, ?, 'active')
@@ -62,8 +62,17 @@ export function createProvisioning({ db, clock }: { db: Writer; clock: Clock }) 
     )!;
   }
 
-  function saveAgency(cloud: CloudIdentity['agency']): AgencyRow {
+  function saveAgency(cloud: CloudIdentity['agency'], userId: number): AgencyRow {
     const slug = toText(cloud.slug).trim() || `agency-${toText(cloud.id).trim()}`;
+    const namespace = toText(cloud.sessionNamespace) || null;
+    // A renamed agency may have another slug here than there. The namespace is random and never changes.
+    db.run(
+      `UPDATE agencies SET slug = @slug
+       WHERE NOT EXISTS (SELECT 1 FROM agencies WHERE slug = @slug) AND id = (
+         SELECT MIN(a.id) FROM agencies a JOIN agency_memberships m ON m.agency_id = a.id
+         WHERE a.session_namespace = @namespace AND m.user_id = @userId)`,
+      { slug, namespace, userId },
+    );
     return db.get<AgencyRow>(
       `INSERT INTO agencies
          (name, slug, session_namespace, selected_platforms, onboarding_step, onboarding_completed, updated_at)
@@ -77,7 +86,7 @@ export function createProvisioning({ db, clock }: { db: Writer; clock: Clock }) 
       {
         name: toText(cloud.name).trim() || 'Dovra agency',
         slug,
-        namespace: toText(cloud.sessionNamespace) || null,
+        namespace,
         newNamespace: newSessionNamespace(),
         platforms: JSON.stringify(
           Array.isArray(cloud.selectedPlatforms) ? cloud.selectedPlatforms : ['fansly'],

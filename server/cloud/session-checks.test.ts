@@ -83,6 +83,21 @@ test('a workspace that can’t be restored keeps the session waiting', async () 
   expect((await read()).status).toBe(200);
 });
 
+test('an agency that is renamed stays the same, whatever slug the cloud gives it', async () => {
+  service.db.run(
+    "INSERT INTO employee_invitations (agency_id, email, token_hash, expires_at) VALUES (?, 'x@y.z', 'h', '')",
+    [ada.agencyId],
+  );
+  const profile = { displayName: 'Ada', email: 'ada@example.com', agencyName: 'Polar Night' };
+  expect((await ada.patch('/api/auth/profile', profile)).body.agency.slug).toBe('polar-night');
+  service.clock.advance(31_000);
+  expect((await ada.get('/api/auth/me')).body.agency).toMatchObject({
+    id: ada.agencyId,
+    slug: 'northern-lights',
+  });
+  expect((await ada.get('/api/employees')).body).toHaveLength(2);
+});
+
 test('a later answer that leaves the partitions’ name out keeps it', async () => {
   const before = (await ada.get('/api/auth/me')).body.agency.sessionNamespace;
   service.cloud.next(check, {

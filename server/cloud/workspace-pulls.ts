@@ -59,7 +59,7 @@ export function createWorkspacePulls(deps: {
     const knownRevision = known?.revision;
     const { revision, state } = await requestDesktopState(cloudAccount, token);
     if (!settings.cloudOnlyDesktop) {
-      const isHere = !ties.get(agencyId) && ties.storedRevision(agencyId) === revision;
+      const isHere = !known && ties.storedRevision(agencyId) === revision;
       if (!state || isHere) {
         // A durable database keeps its rows; the next save brings them to the cloud.
         ties.bind(agencyId, token, revision).dirty = true;

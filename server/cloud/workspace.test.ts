@@ -93,6 +93,49 @@ test('a save whose answer got lost is recognised, and the changes since then go 
   expect(service.cloud.workspace('northern-lights').revision).toBe(2);
 });
 
+test('what is written while another workspace or the same one is loaded is kept', async () => {
+  const ada = await service.signIn('ada@example.com');
+  const signInDuring = async (email: string, title: string) => {
+    let answerNow = () => {};
+    service.cloud.next(pull, { until: new Promise<void>((resolve) => (answerNow = resolve)) });
+    const pullsBefore = calls(pull).length;
+    const signedIn = service.signIn(email);
+    await until(() => expect(calls(pull)).toHaveLength(pullsBefore + 1));
+    expect((await ada.post('/api/scripts', script(title))).status).toBe(200);
+    answerNow();
+    return signedIn;
+  };
+  await signInDuring('bo@example.com', 'One');
+  expect(titles('northern-lights')).toEqual(['One']);
+  await ada.get('/api/scripts');
+  const again = await signInDuring('ada@example.com', 'Two');
+  expect((await again.get('/api/scripts')).body).toHaveLength(2);
+  expect(titles('northern-lights').sort()).toEqual(['One', 'Two']);
+});
+
+test('changes that an ended session couldn’t save go up with the next one', async () => {
+  service.cloud.account({ email: 'eve@example.com', agency: 'Northern Lights' });
+  const ada = await service.signIn('ada@example.com');
+  service.cloud.revoke(ada.token);
+  await ada.post('/api/scripts', script('After the end'));
+  service.clock.advance(250);
+  await until(() => expect(service.warnings.join()).toContain('no longer active'));
+  const eve = await service.signIn('eve@example.com');
+  expect(titles('northern-lights')).toEqual(['After the end']);
+
+  // Somebody else writes while the session that saves is being signed out.
+  const leaving = await service.signIn('ada@example.com');
+  let endNow = () => {};
+  service.cloud.next('POST /logout', { until: new Promise<void>((resolve) => (endNow = resolve)) });
+  const left = leaving.post('/api/auth/logout');
+  await until(() => expect(calls('POST /logout')).toHaveLength(1));
+  await eve.post('/api/scripts', script('Meanwhile'));
+  endNow();
+  await left;
+  expect((await eve.get('/api/scripts')).body).toHaveLength(2);
+  expect(titles('northern-lights').sort()).toEqual(['After the end', 'Meanwhile']);
+});
+
 test('another device’s workspace replaces this one, but not while changes wait to be saved', async () => {
   const ada = await service.signIn('ada@example.com');
   await ada.post('/api/scripts', script('Mine'));
@@ -123,7 +166,7 @@ test('another device’s workspace replaces this one, but not while changes wait
   await until(async () => expect((await ada.get('/api/scripts')).body).toMatchObject([{ title: 'Theirs' }]));
 });
 
-test('a page from the network in between never passes for an empty workspace', async () => {
+test('neither a page from the network in between nor half an answer passes for the cloud’s', async () => {
   const ada = await service.signIn('ada@example.com');
   await ada.post('/api/scripts', script('Kept'));
   await settle('northern-lights', 'Kept');
@@ -131,6 +174,16 @@ test('a page from the network in between never passes for an empty workspace', a
   service.clock.advance(6 * minute);
   expect((await ada.get('/api/scripts')).status).toBe(503);
   expect((await ada.get('/api/scripts')).body).toMatchObject([{ title: 'Kept' }]);
+
+  service.cloud.next(pull, { body: '{"revision":7,"state":{"scri' });
+  await expect(service.signIn('ada@example.com')).rejects.toThrow('could not be loaded');
+
+  service.cloud.next(save, { body: '<html>Sign in to the hotel network</html>' });
+  await ada.post('/api/scripts', script('Second'));
+  service.clock.advance(250);
+  await until(() => expect(service.warnings.join()).toContain('Something else answered'));
+  service.clock.advance(3000);
+  await settle('northern-lights', 'Second');
 });
 
 test('the service saves what is unsaved before it ends', async () => {
