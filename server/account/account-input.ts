@@ -1,14 +1,11 @@
 import type { Request } from 'express';
-import { isRecord, type JsonObject, toText } from '../base/values.ts';
+import { type JsonObject, recordOf, toText } from '../base/values.ts';
 
 /** How the account routes read their forms. */
 
 export type Body = JsonObject;
 
-export const readBody = (request: Request): Body => {
-  const body: unknown = request.body;
-  return isRecord(body) ? body : {};
-};
+export const readBody = (request: Request): Body => recordOf(request.body);
 
 /** Addresses are stored and compared trimmed and in lower case. */
 export const readEmail = (body: Body): string => toText(body.email).trim().toLowerCase();

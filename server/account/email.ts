@@ -10,7 +10,7 @@ export type SendResult =
   { ok: true; provider: 'resend'; id: string | null } | { ok: false; skipped: true; reason: string };
 
 /** What became of an e-mail, as its outbox row tells it. */
-export interface EmailDelivery {
+export interface EmailOutcome {
   status: 'sent' | 'outbox_only' | 'failed';
   outboxId: number;
   /** Why it wasn't sent. */
@@ -59,14 +59,14 @@ export function createEmail(deps: {
    * Sends an e-mail and keeps a record of the attempt, never of the text: its links sign people in. A failure is part
    * of the result; nothing sends a row again.
    */
-  async function queueAndSendEmail(email: OutgoingEmail): Promise<EmailDelivery> {
+  async function queueAndSendEmail(email: OutgoingEmail): Promise<EmailOutcome> {
     const { agencyId, type, recipient, subject, body } = email;
     const outboxId = db.run(
       'INSERT INTO email_outbox (agency_id, type, recipient, subject, body) VALUES (?, ?, ?, ?, ?)',
       [agencyId, type, recipient, subject, `[redacted:${type}]`],
     ).id;
 
-    const settle = (status: EmailDelivery['status'], error?: string): EmailDelivery => {
+    const settle = (status: EmailOutcome['status'], error?: string): EmailOutcome => {
       db.run('UPDATE email_outbox SET status = ?, sent_at = ?, delivery_error = ? WHERE id = ?', [
         status,
         status === 'sent' ? clock.now() : null,

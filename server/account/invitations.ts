@@ -14,7 +14,7 @@ import type { Reader, Writer } from '../store/database.ts';
 import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
 import type { AgencyRow, EmployeeInvitationRow, UserRow } from '../store/rows.ts';
 import { type Body, readBody, readEmail, readLanguage } from './account-input.ts';
-import type { Email, EmailDelivery } from './email.ts';
+import type { Email, EmailOutcome } from './email.ts';
 import type { NewPasswordCheck } from './new-password.ts';
 import { employeesForAgency } from './team.ts';
 
@@ -233,13 +233,13 @@ export function createInvitationRoutes(deps: {
     recipient: string,
     token: string,
     type: 'employee_invite' | 'employee_invite_resend',
-  ): Promise<EmailDelivery> {
+  ): Promise<EmailOutcome> {
     const name = db.value<string>('SELECT name FROM agencies WHERE id = ?', [agencyId])!;
     const message = employeeInviteMessage(name, token, deps.settings);
     return email.queueAndSendEmail({ agencyId, type, recipient, ...message });
   }
 
-  function recordDelivery(invitationId: number, { status, error }: EmailDelivery): void {
+  function recordDelivery(invitationId: number, { status, error }: EmailOutcome): void {
     db.run(
       'UPDATE employee_invitations SET email_delivery_status = ?, email_delivery_error = ? WHERE id = ?',
       [status, error?.slice(0, 300) ?? null, invitationId],

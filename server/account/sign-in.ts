@@ -1,4 +1,5 @@
 import type { Request, RequestHandler, Response } from 'express';
+import { currentTerms } from '../../shared/accounts.ts';
 import { signedIn } from '../auth/context.ts';
 import {
   type CompromisedPassword,
@@ -24,7 +25,6 @@ import type { AgencyRow, UserRow } from '../store/rows.ts';
 import { readBody, readEmail, readLanguage } from './account-input.ts';
 import { breachedPasswordSentence } from './new-password.ts';
 
-const currentTerms = '2026-08-11';
 const wrongCredentials = 'Wrong email or password';
 const signedOut = { authenticated: false, user: null, agency: null };
 

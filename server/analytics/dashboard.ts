@@ -2,6 +2,7 @@ import type { DashboardPayload, DailyRevenueRow, RevenueTypeTotal } from '../../
 import type { Scope } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
 import type { Reader } from '../store/database.ts';
+import { type Bucket, bucketOf } from '../store/revenue-buckets.ts';
 import { DAILY_STATS_TRANSACTION_ONLY } from '../store/revenue-history.ts';
 import { currentMonthWindow } from './days.ts';
 import { revenueGoalForScope } from './goals.ts';
@@ -19,14 +20,7 @@ const bucketSums = `
   COALESCE(SUM(tip_cents), 0) AS tip_cents, COALESCE(SUM(live_cents), 0) AS live_cents,
   COALESCE(SUM(locked_text_cents), 0) AS locked_text_cents, COALESCE(SUM(adjusted_cents), 0) AS adjusted_cents`;
 
-interface Buckets {
-  subscription_cents: number;
-  media_cents: number;
-  tip_cents: number;
-  live_cents: number;
-  locked_text_cents: number;
-  adjusted_cents: number;
-}
+type Buckets = Record<Bucket, number>;
 type CreatorSums = Buckets & { creator_id: number; total_cents: number };
 
 export type Dashboard = (scope: Scope, agencyId: number) => DashboardPayload;
@@ -130,24 +124,14 @@ function creatorSums(db: Reader, period: string, params: Scoped): Map<number, Cr
   return new Map(rows.map((row) => [row.creator_id, row]));
 }
 
-/** The day totals' buckets with the names their sums are shown under, in the order of showing. */
-const bucketTypes = [
-  ['subscription', 'subscription_cents'],
-  ['media', 'media_cents'],
-  ['tip', 'tip_cents'],
-  ['live', 'live_cents'],
-  ['locked_text', 'locked_text_cents'],
-  ['other', 'adjusted_cents'],
-] as const;
-
 const bucketRows = (sums: Buckets): RevenueTypeTotal[] =>
-  bucketTypes
+  Object.entries(bucketOf)
     .map(([type, column]) => ({ type, amount_cents: sums[column], count: 1 }))
     .filter(({ amount_cents }) => amount_cents > 0);
 
 const sumBuckets = (rows: Buckets[]): Buckets =>
   Object.fromEntries(
-    bucketTypes.map(([, column]) => [column, rows.reduce((sum, row) => sum + row[column], 0)]),
+    Object.values(bucketOf).map((column) => [column, rows.reduce((sum, row) => sum + row[column], 0)]),
   ) as unknown as Buckets;
 
 const breakdownNames = (creator: ScopeCreator) => ({

@@ -70,14 +70,7 @@ const topFanOfDay = (db: Reader, agencyId: number, creatorId: number | null, day
     { agencyId, creatorId, ...stockholmDayUtcBounds(day) },
   ) ?? null;
 
-interface DayTotals {
-  totalCents: number;
-  subscriptionCents: number;
-  mediaCents: number;
-  tipCents: number;
-  liveCents: number;
-  lockedTextCents: number;
-}
+type DayTotals = Omit<YesterdayReport['totals'], 'previousCents' | 'changePercent'>;
 
 export function yesterdayReportForAgency(db: Reader, clock: Clock, agencyId: number): YesterdayReport {
   const reportDay = stockholmIsoDay(clock, -1);

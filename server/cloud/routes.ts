@@ -5,7 +5,7 @@ import type { Clock } from '../base/clock.ts';
 import { CodedError, errorMessage } from '../base/errors.ts';
 import type { WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
-import { isRecord } from '../base/values.ts';
+import { recordOf } from '../base/values.ts';
 import type { Reader } from '../store/database.ts';
 import type { Mirror } from './mirror.ts';
 import type { WorkspaceSaves } from './workspace-saves.ts';
@@ -27,7 +27,7 @@ export function createCloudRoutes(deps: {
   const { clock, mirror, settings } = deps;
 
   const sync: RequestHandler = async (request, response) => {
-    const body = isRecord(request.body) ? request.body : {};
+    const body = recordOf(request.body);
     const agencyId = resolveAgencyIdInput(deps.db, body.agencyId);
     if (settings.cloudOnlyDesktop) {
       try {

@@ -23,8 +23,6 @@ interface Check {
 /** What a check with the cloud comes to; the identity is looked up afterwards, as it may have changed. */
 type Verdict = Omit<CloudAuthValidation, 'auth'> & { signedIn: boolean };
 
-export type SessionChecks = ReturnType<typeof createSessionChecks>;
-
 /**
  * In cloud-only mode the cloud decides whether a session still stands. It is asked once in a while for each token, and
  * an outage leaves a session usable for a day after its last confirmation.

@@ -1,17 +1,6 @@
 import type { Writer } from '../../store/database.ts';
+import { type Bucket, bucketOf } from '../../store/revenue-buckets.ts';
 import { createRevenueSourceHash, normalizeJson, type RevenueType, toIsoDay } from './revenue-values.ts';
-
-/** The column of a day's row that a type of income adds to. */
-export const bucketOf = {
-  subscription: 'subscription_cents',
-  media: 'media_cents',
-  tip: 'tip_cents',
-  live: 'live_cents',
-  locked_text: 'locked_text_cents',
-  other: 'adjusted_cents',
-} as const satisfies Record<RevenueType, string>;
-
-export type Bucket = (typeof bucketOf)[RevenueType];
 
 export interface RevenueDelta {
   creatorId: number;

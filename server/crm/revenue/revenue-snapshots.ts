@@ -3,7 +3,8 @@ import type { Clock } from '../../base/clock.ts';
 import { type JsonObject, isRecord, toNumber, toText } from '../../base/values.ts';
 import type { Writer } from '../../store/database.ts';
 import type { DailyStatRow } from '../../store/rows.ts';
-import { applyRevenueDelta, type Bucket, bucketOf } from './revenue-ledger.ts';
+import { type Bucket, bucketOf } from '../../store/revenue-buckets.ts';
+import { applyRevenueDelta } from './revenue-ledger.ts';
 import { createRevenueSourceHash, normalizeMoney, type RevenueType, toIsoDay } from './revenue-values.ts';
 
 // A snapshot states a creator's income of one day. Applied absolutely it replaces the day; as a difference it books
