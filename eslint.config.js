@@ -20,7 +20,18 @@ const layer = (files, forbidden) => ({
 
 const outsideServer = ['desktop', 'renderer', 'page-bridge'];
 // Each folder of the service may import those before it.
-const serverFolders = ['base', 'store', 'auth', 'analytics', 'crm', 'agent', 'cloud', 'account', 'core'];
+const serverFolders = [
+  'base',
+  'store',
+  'auth',
+  'analytics',
+  'crm',
+  'revenue-lab',
+  'agent',
+  'cloud',
+  'account',
+  'core',
+];
 
 export default tseslint.config(
   { ignores: ['build/', 'dist/', 'data/', 'coverage/'] },

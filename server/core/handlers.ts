@@ -41,6 +41,7 @@ import { createScriptUseRoute } from '../crm/scripts/script-use.ts';
 import { createScriptRoutes } from '../crm/scripts/scripts.ts';
 import { createTagRoutes } from '../crm/fans/tags.ts';
 import { createVaultRoutes } from '../crm/vault/vault.ts';
+import { createScanStateRoute } from '../revenue-lab/scan-state.ts';
 import type { Store } from '../store/database.ts';
 import { healthRoute } from './health.ts';
 
@@ -83,6 +84,7 @@ export function createHandlers(core: Core) {
     dashboard: createDashboardRoutes(core),
     revenueGoals: createRevenueGoalRoutes(core),
     yesterdayReport: createYesterdayReportRoute(core),
+    revenueLab: { scanState: createScanStateRoute(core) },
     passwordReset: createPasswordResetRoutes({ ...core, email, checkNewPassword }),
     profile: createProfileRoutes(core),
     privacy: createPrivacyRoutes({ ...core, email }),

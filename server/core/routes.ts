@@ -67,6 +67,7 @@ const routeTable = (
   ['POST', '/api/creator-metrics', requireAuth, on.metrics.report],
   ['POST', '/api/internal/creator-metrics', requireInternal, on.metrics.reportInternally],
   ['GET', '/api/revenue/history', requireAuth, on.dashboard.history],
+  ['POST', '/api/internal/revenue-lab/scan-state', requireInternal, on.revenueLab.scanState],
   ['GET', '/api/fans', requireAuth, on.fanReads.list],
   ['GET', '/api/audit-log', requireAuth, requireOwner, on.privacy.auditLog],
   ['GET', '/api/fan-context', requireAuth, on.fanContext.show],
