@@ -1,0 +1,77 @@
+/** The fan of the open chat, as a link to their profile tells it. */
+import {
+  cleanIdentity,
+  fanslyAccountIdFromProfileHref,
+  selectFanslyProfileIdentityCandidate,
+  type ProfileLink,
+  type ProfileLinkCandidate,
+} from '../../shared/fansly/profile-links.ts';
+import { viewportOf } from '../dom/boxes.ts';
+import { collectDeepNodes } from '../dom/deep-nodes.ts';
+import { cleanText } from '../dom/texts.ts';
+import { withAtSign, type FanIdentity } from './messaging-groups.ts';
+
+/** What the page says about the open chat's fan, without proof. */
+export interface ChatNames {
+  activeChatHandle?: string;
+  activeChatName?: string;
+}
+
+const ADDRESSES = ['href', 'data-href', 'data-url'];
+const PROFILE_LINKS = ADDRESSES.map((name) => `[${name}*="/user" i]`).join();
+
+export function visibleProfileLinks(
+  document: Document,
+  { activeChatHandle = '', activeChatName = '' }: ChatNames = {},
+): ProfileLinkCandidate[] {
+  const { width, height } = viewportOf(document);
+  const expected = [activeChatHandle, activeChatName].map(comparable).filter(Boolean);
+
+  return collectDeepNodes(PROFILE_LINKS, document).flatMap((node) => {
+    const href = ADDRESSES.map((name) => node.getAttribute(name) ?? '')
+      .map((address) => (address.startsWith('/') ? new URL(address, document.baseURI).href : address))
+      .find(fanslyAccountIdFromProfileHref);
+    const box = node.getBoundingClientRect();
+    if (!href || box.width < 1 || box.height < 1 || box.bottom < 0 || box.top > height) return [];
+    const label = cleanText(`${node.textContent} ${node.getAttribute('aria-label') ?? ''}`);
+    const name = comparable(label);
+    const image = node.querySelector('img');
+    return {
+      href,
+      label,
+      avatarUrl: image?.currentSrc || image?.src || '',
+      inChatArea: box.left >= width / 4,
+      inHeader: box.top >= 55 && box.top <= Math.min(300, height * 0.4),
+      matchesExpected:
+        name !== '' && expected.some((wanted) => name.includes(wanted) || wanted.includes(name)),
+    };
+  });
+}
+
+/** The link in the open chat's own header, and no other. */
+export function headerProfileLink(document: Document): ProfileLink | null {
+  const links = visibleProfileLinks(document).filter(({ inChatArea, inHeader }) => inChatArea && inHeader);
+  return selectFanslyProfileIdentityCandidate(links);
+}
+
+export function visibleChatProfileIdentity(
+  document: Document,
+  groupId: string,
+  chat: ChatNames,
+  known?: FanIdentity,
+): FanIdentity | null {
+  const link = groupId ? selectFanslyProfileIdentityCandidate(visibleProfileLinks(document, chat)) : null;
+  if (!link) return null;
+  const named = cleanIdentity(/[\w.-]{2,}/.exec(link.label)?.[0], 40);
+  return {
+    groupId,
+    accountId: link.accountId,
+    handle: withAtSign(known?.handle || named || chat.activeChatHandle || ''),
+    displayName: known?.displayName || chat.activeChatName || link.label,
+    avatarUrl: /^https:\/\//i.test(link.avatarUrl) ? link.avatarUrl : (known?.avatarUrl ?? ''),
+    verified: true,
+    source: 'visible-fansly-profile-link',
+  };
+}
+
+const comparable = (name: string) => name.trim().replace(/^@/, '').trim().toLowerCase();

@@ -1,0 +1,10 @@
+/** A text of the page without what Fansly puts between names: button labels and the time of the last visit. */
+export const cleanText = (value: unknown): string =>
+  (typeof value === 'string' ? value : '')
+    .replace(/\s+/g, ' ')
+    .replace(/\bGallery\b/gi, '')
+    .replace(/Last seen.*$/i, '')
+    .trim();
+
+/** The first number of one to three digits that stands alone; 0 without one. */
+export const numberFromText = (text: string): number => Number(/\b(\d{1,3})\b\+?/.exec(text)?.[1] ?? 0);

@@ -1,0 +1,99 @@
+/**
+ * The one way to Fansly's web API. Fansly must never see more from a page than a busy person would cause: one request
+ * at a time, starts 1.5 s apart, urgent ones first, and silence for as long as Fansly asks for it (HTTP 429).
+ *
+ *     const groups = await gateway.fetchFanslyResponse(`${site.apiOrigin}/api/v1/messaging/groups?ngsw-bypass=true`);
+ */
+import type { PageContext } from '../context.ts';
+import { createAnswerFeed, type AnswerListener } from './answer-feed.ts';
+import { createApiHeaders } from './api-headers.ts';
+import { createRateLimit } from './rate-limit.ts';
+import { createRequestQueue } from './request-queue.ts';
+import { readEnvelope } from './envelope.ts';
+
+export interface FanslyRequestOptions extends Omit<RequestInit, 'priority' | 'window'> {
+  /** `interactive` goes ahead of everything; without one a request is background work. */
+  dovraPriority?: RequestPriority;
+  /** From the start of the request until its headers are here: 1 to 60 s, 20 s without a value. */
+  dovraTimeoutMs?: number;
+}
+
+export type RequestPriority = 'interactive' | number;
+
+export interface Gateway {
+  /**
+   * Queues a request and answers the response once its headers are here; its body must arrive within another 60 s.
+   * An error status is no failure. Fails with `FANSLY_RATE_LIMITED`, an abort or a network error.
+   */
+  dovraFanslyFetch(address: string, options?: FanslyRequestOptions): Promise<Response>;
+  /** Reads one envelope and answers its `response`. Fails with Fansly's own words when there is none. */
+  fetchFanslyResponse(
+    address: string,
+    headers?: Record<string, string>,
+    timeoutMs?: number,
+    options?: { priority?: RequestPriority },
+  ): Promise<unknown>;
+  /** The same for an answer that must be a list. */
+  fetchFanslyJson(address: string, headers?: Record<string, string>): Promise<unknown[]>;
+  /** The headers of the signed-in session. Without `authorization` nobody is signed in. */
+  readFanslyApiHeaders(): Record<string, string>;
+  /** Whether the headers of a signed-in session are known. */
+  hasAuthorization(): boolean;
+  /** What the shell caught of the page's own requests. */
+  rememberFanslyApiHeaders(headers: unknown): void;
+  /** Whether Fansly has asked for silence, and it still lasts. */
+  isCoolingDown(): boolean;
+  /** Hears every JSON answer to the gateway's own requests. */
+  onAnswer(listener: AnswerListener): void;
+}
+
+type GatewayNeeds = Pick<PageContext, 'clock' | 'storage' | 'fetch' | 'site' | 'log'>;
+
+export function createGateway({ clock, storage, fetch, site, log }: GatewayNeeds): Gateway {
+  const rateLimit = createRateLimit({ clock, storage: storage.local, log });
+  const headers = createApiHeaders(storage.local);
+  const answers = createAnswerFeed();
+  const queue = createRequestQueue({
+    clock,
+    rateLimit,
+    async send(address, options) {
+      const response = await fetch(address, options);
+      rateLimit.noteFanslyRateLimitResponse(response, address);
+      answers.hear(address, response);
+      return response;
+    },
+  });
+
+  const fetchFanslyResponse: Gateway['fetchFanslyResponse'] = async (
+    address,
+    given = headers.readFanslyApiHeaders(),
+    timeoutMs = 12_000,
+    { priority } = {},
+  ) => {
+    const response = await queue.dovraFanslyFetch(address, {
+      credentials: 'include',
+      cache: 'no-store',
+      headers: given,
+      dovraTimeoutMs: timeoutMs,
+      ...(priority !== undefined && { dovraPriority: priority }),
+    });
+    return readEnvelope(response);
+  };
+
+  return {
+    ...headers,
+    async dovraFanslyFetch(address, options) {
+      if (new URL(address).origin !== site.apiOrigin)
+        throw new Error(`Not an address of the API: ${address}`);
+      return queue.dovraFanslyFetch(address, options);
+    },
+    fetchFanslyResponse,
+    async fetchFanslyJson(address, given) {
+      const response = await fetchFanslyResponse(address, given);
+      if (!Array.isArray(response)) throw new Error('Fansly returned an unexpected response');
+      return response as unknown[];
+    },
+    isCoolingDown: () => rateLimit.isCoolingDown(),
+    onAnswer: answers.onAnswer,
+  };
+}

@@ -1,0 +1,81 @@
+import { sleepMs, type PageContext } from '../context.ts';
+import type { FanslyRequestOptions, RequestPriority } from './gateway.ts';
+import type { RateLimit } from './rate-limit.ts';
+
+const DOVRA_FANSLY_REQUEST_GAP_MS = 1_500;
+const INTERACTIVE = 100;
+const BODY_DEADLINE_MS = 60_000;
+
+interface Entry {
+  priority: number;
+  run(): Promise<void>;
+}
+
+interface QueueNeeds {
+  clock: PageContext['clock'];
+  rateLimit: Pick<RateLimit, 'isCoolingDown' | 'fanslyRateLimitError'>;
+  send: (address: string, options: RequestInit) => Promise<Response>;
+}
+
+export function createRequestQueue({ clock, rateLimit, send }: QueueNeeds) {
+  const entries: Entry[] = [];
+  let running = false;
+  /** Settles when the next request may start. */
+  let gap = Promise.resolve();
+
+  function dovraFanslyFetch(address: string, options: FanslyRequestOptions = {}): Promise<Response> {
+    const { dovraPriority, dovraTimeoutMs, ...request } = options;
+    return new Promise((resolve, reject) => {
+      entries.push({
+        priority: priorityOf(dovraPriority),
+        run: () => start(address, request, deadlineOf(dovraTimeoutMs)).then(resolve, reject),
+      });
+      void pumpDovraFanslyRequestQueue();
+    });
+  }
+
+  async function pumpDovraFanslyRequestQueue() {
+    if (running) return;
+    running = true;
+    while (entries.length > 0) {
+      // Chosen after the wait, so that what has become urgent meanwhile goes first.
+      if (!rateLimit.isCoolingDown()) await gap;
+      await takeMostUrgent(entries).run();
+    }
+    running = false;
+  }
+
+  async function start(address: string, request: RequestInit, deadlineMs: number) {
+    if (rateLimit.isCoolingDown()) throw rateLimit.fanslyRateLimitError();
+    request.signal?.throwIfAborted();
+    gap = sleepMs(clock, DOVRA_FANSLY_REQUEST_GAP_MS);
+
+    const deadline = new AbortController();
+    const expire = (part: string) => () =>
+      deadline.abort(new DOMException(`Fansly's ${part} took too long`, 'AbortError'));
+    const signal = request.signal ? AbortSignal.any([request.signal, deadline.signal]) : deadline.signal;
+    const timer = clock.after(deadlineMs, expire('answer'));
+    try {
+      const response = await send(address, { ...request, signal });
+      // The caller reads the body while the next request runs. A body that has arrived can't be aborted any more.
+      clock.after(BODY_DEADLINE_MS, expire('body'));
+      return response;
+    } finally {
+      timer.cancel();
+    }
+  }
+
+  return { dovraFanslyFetch };
+}
+
+/** Among equals the one that has waited longest. */
+function takeMostUrgent(entries: Entry[]): Entry {
+  const highest = Math.max(...entries.map(({ priority }) => priority));
+  const index = entries.findIndex(({ priority }) => priority === highest);
+  return entries.splice(index, 1)[0]!;
+}
+
+const priorityOf = (priority: RequestPriority = 0) =>
+  priority === 'interactive' ? INTERACTIVE : Math.max(0, priority || 0);
+
+const deadlineOf = (timeoutMs?: number) => Math.min(60_000, Math.max(1_000, timeoutMs || 20_000));

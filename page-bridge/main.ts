@@ -1,0 +1,19 @@
+/** Runs in every Fansly page that the shell shows, ahead of the page's own scripts and in a world of its own. */
+import { systemClock } from '../shared/clock.ts';
+import { fanslySite } from '../shared/fansly.ts';
+import type { PageHost } from '../shared/page-host.ts';
+import { startBridge } from './bridge.ts';
+
+declare const pageHost: PageHost;
+
+startBridge({
+  window,
+  document,
+  clock: systemClock,
+  random: Math.random,
+  storage: { local: localStorage, session: sessionStorage },
+  fetch: (...request) => fetch(...request),
+  site: fanslySite,
+  shell: pageHost,
+  log: (message, ...details) => console.log(`[dovra] ${message}`, ...details),
+});
