@@ -3,16 +3,22 @@ import tseslint from 'typescript-eslint';
 
 // Dependencies run one way. A folder may import from those that its list leaves out. A script imported as text
 // (scripts/page-script.mjs) is no dependency.
-const layer = (files, forbidden) => ({
+const layer = (files, forbidden, behindDoor = []) => ({
   files,
   rules: {
     'no-restricted-imports': [
       'error',
       {
-        patterns: forbidden.map((name) => ({
-          regex: `^(\\.\\./)+${name}/(?!.*\\?script$)`,
-          message: `${files[0]} may not depend on ${name}`,
-        })),
+        patterns: [
+          ...forbidden.map((name) => ({
+            regex: `^(\\.\\./)+${name}/(?!.*\\?script$)`,
+            message: `${files[0]} may not depend on ${name}`,
+          })),
+          ...behindDoor.map((name) => ({
+            regex: `^(\\.\\./)+${name}/(?!routes\\.ts$)`,
+            message: `${files[0]} sees of ${name} only its routes.ts`,
+          })),
+        ],
       },
     ],
   },
@@ -25,6 +31,7 @@ const serverFolders = [
   'store',
   'auth',
   'analytics',
+  'creator-voice-engine',
   'crm',
   'revenue-lab',
   'agent',
@@ -32,6 +39,8 @@ const serverFolders = [
   'account',
   'core',
 ];
+// core sees only the doors of the folders that have routes.
+const foldersWithDoor = serverFolders.slice(serverFolders.indexOf('analytics'), -1);
 
 export default tseslint.config(
   { ignores: ['build/', 'dist/', 'data/', 'coverage/'] },
@@ -55,6 +64,7 @@ export default tseslint.config(
   ...serverFolders.map((folder, index) =>
     layer([`server/${folder}/**/*.ts`], [...outsideServer, ...serverFolders.slice(index + 1)]),
   ),
+  layer(['server/core/**/*.ts'], outsideServer, foldersWithDoor),
   {
     files: ['**/*.test.{ts,tsx}', '**/testing/**', 'bench/**'],
     rules: {

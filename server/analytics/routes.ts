@@ -1,104 +1,24 @@
-import type { RequestHandler } from 'express';
-import { signedIn } from '../auth/context.ts';
-import { type AccessScope, requestedScope } from '../auth/scope.ts';
-import { type Clock, localDay } from '../base/clock.ts';
-import { queryText } from '../base/list-page.ts';
-import { toNullableInt } from '../base/values.ts';
-import type { Reader } from '../store/database.ts';
+import type { Route, RouteDeps } from '../auth/route.ts';
+import { createDashboardRoutes } from './dashboard-routes.ts';
 import type { Dashboard } from './dashboard.ts';
-import { currentMonthWindow, monthWindow } from './days.ts';
-import { idList, scopeCreators } from './scope-creators.ts';
+import { createRevenueGoalRoutes } from './goals.ts';
+import { createYesterdayReportRoute } from './yesterday.ts';
 
-/** The figures of a scope, one month of its ledger, and a check of the two against each other for support. */
-export function createDashboardRoutes(deps: {
-  db: Reader;
-  clock: Clock;
-  scope: AccessScope;
-  dashboard: Dashboard;
-  defaultAgency: { id: number };
-}) {
-  const { db, clock, dashboard } = deps;
+export { createDashboard } from './dashboard.ts';
 
-  const show: RequestHandler = (request, response) => {
-    response.json(dashboard(requestedScope(deps.scope, request), signedIn(request).agency.id));
-  };
+/** The figures of a scope, its goals and reports. */
+export function analyticsRoutes(deps: RouteDeps & { dashboard: Dashboard }): Route[] {
+  const dashboard = createDashboardRoutes(deps);
+  const revenueGoals = createRevenueGoalRoutes(deps);
+  const yesterdayReport = createYesterdayReportRoute(deps);
 
-  const history: RequestHandler = (request, response) => {
-    const scope = requestedScope(deps.scope, request);
-    const [thisYear, thisMonth] = localDay(clock.millis()).split('-').map(Number);
-    const year = Math.min(9999, Math.max(2000, wholeNumber(request.query.year) || thisYear!));
-    const month = Math.min(12, Math.max(1, wholeNumber(request.query.month) ?? thisMonth!));
-    const { monthStart, monthEnd } = monthWindow(year, month);
-    const params = {
-      creators: idList(scopeCreators(db, scope, signedIn(request).agency.id)),
-      monthStart,
-      monthEnd,
-    };
-    response.json({
-      monthStart,
-      monthEnd,
-      creatorId: scope === 'all' ? scope : Number(scope),
-      dailyStats: db.all(
-        `SELECT day, creator_id, currency, total_cents, subscription_cents, media_cents, tip_cents, live_cents,
-                locked_text_cents, adjusted_cents, updated_at
-         FROM daily_stats WHERE creator_id IN (SELECT value FROM json_each(@creators))
-           AND day >= @monthStart AND day < @monthEnd ORDER BY day`,
-        params,
-      ),
-      revenueEvents: db.all(
-        `SELECT id, creator_id, fan_id, event_type AS eventType, amount_cents, currency, source_hash, raw_payload, created_at
-         FROM revenue_events WHERE creator_id IN (SELECT value FROM json_each(@creators))
-           AND created_at >= @monthStart AND created_at < @monthEnd ORDER BY created_at`,
-        params,
-      ),
-    });
-  };
-
-  const verifyOverview: RequestHandler = (request, response) => {
-    const agencyId = toNullableInt(request.query.agencyId) ?? deps.defaultAgency.id;
-    const creatorId = toNullableInt(request.query.creatorId);
-    const scope = String(creatorId ?? 'all');
-    const rows = db.all<{ day: string; creator_id: number; total_cents: number }>(
-      `SELECT day, creator_id, total_cents FROM daily_stats
-       WHERE creator_id IN (SELECT value FROM json_each(@creators)) AND day >= @monthStart AND day < @monthEnd
-       ORDER BY day, creator_id`,
-      { creators: idList(scopeCreators(db, scope, agencyId)), ...currentMonthWindow(clock) },
-    );
-    const all = dashboard('all', agencyId);
-    const scoped = creatorId === null ? null : dashboard(scope, agencyId);
-    const charted = ({ dailyRevenue }: ReturnType<Dashboard>) =>
-      dailyRevenue.find(({ date }) => date === checkedDay)?.amount_cents ?? 0;
-    const chartAllCents = charted(all);
-    const chartScopedCents = scoped ? charted(scoped) : 0;
-    response.json({
-      ok: true,
-      agencyId,
-      creatorId: creatorId ?? 'all',
-      inactiveStatsPurgedOnBoot: true,
-      monthlyTotalAll: all.monthlyTotal,
-      monthlyTotalScoped: scoped?.monthlyTotal ?? null,
-      allTimeTotalAll: all.allTimeTotal,
-      allTimeTotalScoped: scoped?.allTimeTotal ?? null,
-      allTimeDailyRowsAll: all.allTimeDailyRevenue.length,
-      historyRowCount: rows.length,
-      historyCreatorIds: [...new Set(rows.map((row) => row.creator_id))],
-      jun3: {
-        historySumCents: rows.reduce((sum, row) => sum + (row.day === checkedDay ? row.total_cents : 0), 0),
-        chartAllCents,
-        chartScopedCents,
-        chartsMatch: chartAllCents === chartScopedCents,
-      },
-    });
-  };
-
-  return { show, history, verifyOverview };
-}
-
-/** The one day that the check looks at. */
-const checkedDay = '2026-06-03';
-
-/** A number of the query without its fraction, null when it is none. */
-function wholeNumber(value: unknown): number | null {
-  const number = Number(queryText(value) || NaN);
-  return Number.isFinite(number) ? Math.trunc(number) : null;
+  const { requireAuth, requireOwner, requireInternal } = deps.guards;
+  return [
+    ['GET', '/api/dashboard', requireAuth, dashboard.show],
+    ['GET', '/api/dashboard/yesterday-report', requireAuth, requireOwner, yesterdayReport],
+    ['GET', '/api/revenue/history', requireAuth, dashboard.history],
+    ['GET', '/api/internal/verify-overview', requireInternal, dashboard.verifyOverview],
+    ['POST', '/api/revenue-goals', requireAuth, requireOwner, revenueGoals.save],
+    ['DELETE', '/api/revenue-goals', requireAuth, requireOwner, revenueGoals.remove],
+  ];
 }

@@ -12,7 +12,7 @@ import type { CloudAccountClient } from './account-client.ts';
 import { createMirror } from './mirror.ts';
 import { type LocalIdentity, createProvisioning } from './provisioning.ts';
 import { cloudSnapshotReadGate, holdPullsDuringChanges } from './read-gate.ts';
-import { createCloudRoutes } from './routes.ts';
+import { createCopiesRoutes } from './copies-routes.ts';
 import { createSessionChecks } from './session-checks.ts';
 import { createWorkspacePulls } from './workspace-pulls.ts';
 import { createWorkspaceSaves } from './workspace-saves.ts';
@@ -103,7 +103,7 @@ export function createCloud(deps: {
     accountMirror,
     workspaceCopy,
     cloudWorkspace,
-    routes: createCloudRoutes({ ...deps, ties, saves, mirror, workspaceSync }),
+    copies: createCopiesRoutes({ ...deps, ties, saves, mirror, workspaceSync }),
     /** Saves what is unsaved, for a few seconds at most, and lets go of every connection. */
     async stop(): Promise<void> {
       const saved = saves

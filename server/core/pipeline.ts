@@ -1,12 +1,11 @@
 import express, { type ErrorRequestHandler, type Request, type RequestHandler } from 'express';
+import { deleteAgencyPath } from '../account/routes.ts';
 import { ApiError, CodedError, errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
 import type { WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import { isRecord, toNullableInt } from '../base/values.ts';
 import type { Store } from '../store/database.ts';
-
-export const deleteAgencyPath = '/api/privacy/delete-agency';
 
 export function contentSecurityPolicyMiddleware(settings: Settings): RequestHandler {
   const withSubdomains = (domain: string) => `https://*.${domain} https://${domain}`;

@@ -2,30 +2,34 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import express from 'express';
-import { reconcileStoredOndiDeliveries } from '../agent/reconcile-deliveries.ts';
-import { createDashboard } from '../analytics/dashboard.ts';
+import { accountRoutes } from '../account/routes.ts';
+import { reconcileStoredOndiDeliveries } from '../agent/routes.ts';
+import { analyticsRoutes, createDashboard } from '../analytics/routes.ts';
 import { createAudit } from '../auth/audit.ts';
 import { createActiveAgencyId, createGuards, loadAuth } from '../auth/guards.ts';
 import { createCompromisedPassword } from '../auth/passwords.ts';
 import { createRateLimits } from '../auth/rate-limit.ts';
+import type { Route, RouteDeps } from '../auth/route.ts';
 import { createAccessScope } from '../auth/scope.ts';
 import { createSessions } from '../auth/sessions.ts';
 import type { Clock } from '../base/clock.ts';
 import type { Log } from '../base/log.ts';
 import { refuseReservedNames } from '../base/outside-http.ts';
 import type { Settings } from '../base/settings.ts';
-import { createCloudAccountClient } from '../cloud/account-client.ts';
-import { createCloud } from '../cloud/cloud.ts';
-import { creatorsWithStats } from '../crm/creators/creators.ts';
-import { createEventIntake } from '../crm/sales/events.ts';
-import { createExtensionSocket, extensionSocketPath } from '../crm/chats/extension-socket.ts';
-import { createExtensionTabs } from '../crm/chats/extension-socket-tabs.ts';
-import { fanDetails } from '../crm/fans/fan-reads.ts';
-import { smartLists } from '../crm/fans/fans-smart-lists.ts';
+import { cloudRoutes, createCloud, createCloudAccountClient } from '../cloud/routes.ts';
+import {
+  createCrmReaders,
+  createEventIntake,
+  createExtensionSocket,
+  createExtensionTabs,
+  crmRoutes,
+  extensionSocketPath,
+} from '../crm/routes.ts';
+import { revenueLabRoutes } from '../revenue-lab/routes.ts';
 import { openDatabase } from '../store/database.ts';
 import { prepareDatabase } from '../store/prepare.ts';
 import { mountFrontEnd } from './front-end.ts';
-import { createHandlers } from './handlers.ts';
+import { healthRoute } from './health.ts';
 import {
   allowedOrigins,
   apiErrorHandler,
@@ -70,7 +74,10 @@ export async function createService(deps: ServiceDeps) {
   const scope = createAccessScope(db);
   const audit = createAudit(db, activeAgencyId);
   const compromisedPassword = createCompromisedPassword({ http, serviceUrl: settings.breachedPasswordsUrl });
-  const guards = createGuards({ activeAgencyId, internalApiToken: settings.internalApiToken });
+  const guards = {
+    ...createGuards({ activeAgencyId, internalApiToken: settings.internalApiToken }),
+    ...createRateLimits(clock),
+  };
 
   // Cloud
   const cloudAccount = createCloudAccountClient({ http, clock, log, baseUrl: settings.cloudAuthApiUrl });
@@ -87,22 +94,14 @@ export async function createService(deps: ServiceDeps) {
   const { validate, workspaceSync } = cloud;
 
   // Fresh state for the open windows
-  const dashboard = createDashboard({
-    db,
-    clock,
-    smartLists: (scope, agencyId) => smartLists(db, scope, agencyId, clock.millis()),
-  });
-  const readers = {
-    creatorsWithStats: (agencyId: number) => creatorsWithStats(db, agencyId, clock.now()),
-    dashboard,
-    fanDetails: (fanId: number, agencyId: number) => fanDetails(db, fanId, agencyId),
-  };
+  const crmReaders = createCrmReaders({ db, clock });
+  const dashboard = createDashboard({ db, clock, smartLists: crmReaders.smartLists });
   const freshState = createRealtime({
     httpServer,
     sessions,
     validate,
     allowedOrigins: allowedOrigins(settings),
-    readers,
+    readers: { ...crmReaders, dashboard },
     workspaceSync,
   });
 
@@ -119,7 +118,7 @@ export async function createService(deps: ServiceDeps) {
     intake,
   });
 
-  const core = {
+  const routeDeps: RouteDeps = {
     settings,
     db,
     clock,
@@ -129,19 +128,21 @@ export async function createService(deps: ServiceDeps) {
     activeAgencyId,
     scope,
     audit,
+    compromisedPassword,
     freshState,
     workspaceSync,
-    accountMirror: cloud.accountMirror,
-    workspaceCopy: cloud.workspaceCopy,
-    cloudWorkspace: cloud.cloudWorkspace,
-    cloudRoutes: cloud.routes,
-    cloudAccount,
     defaultAgency,
-    compromisedPassword,
-    dashboard,
-    intake,
-    extensionTabs,
+    guards,
   };
+  const { accountMirror, workspaceCopy, cloudWorkspace } = cloud;
+  const routes: Route[] = [
+    ['GET', '/api/health', healthRoute({ db, cloudDatabaseConfigured: Boolean(settings.cloudDatabaseUrl) })],
+    ...analyticsRoutes({ ...routeDeps, dashboard }),
+    ...crmRoutes({ ...routeDeps, intake, extensionTabs }),
+    ...revenueLabRoutes(routeDeps),
+    ...cloudRoutes(cloud, guards),
+    ...accountRoutes({ ...routeDeps, cloudAccount, cloudWorkspace, accountMirror, workspaceCopy }),
+  ];
 
   // Outside /api the framework answers errors itself, and shows their stack unless it is told.
   app.set('env', settings.isProduction ? 'production' : 'development');
@@ -156,7 +157,7 @@ export async function createService(deps: ServiceDeps) {
     ...cloud.middleware,
     queueSaveAfterMutation(workspaceSync),
   );
-  installRoutes(app, createHandlers(core), { ...guards, ...createRateLimits(clock) });
+  installRoutes(app, routes);
   app.use('/api', apiNotFound);
   app.use(apiErrorHandler({ db, log, isProduction: settings.isProduction }));
 

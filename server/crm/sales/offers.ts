@@ -1,4 +1,4 @@
-import { clockSlackMs, findOfferMatch, offerLifeMs } from '../../analytics/offer-match.ts';
+import { clockSlackMs, findOfferMatch, offerLifeMs } from './offer-match.ts';
 import { parseInstant } from '../../base/clock.ts';
 import { type JsonObject, toNullableText, toText } from '../../base/values.ts';
 import type { Writer } from '../../store/database.ts';

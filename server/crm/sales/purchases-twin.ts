@@ -1,4 +1,4 @@
-import { clockSlackMs, offerLifeMs } from '../../analytics/offer-match.ts';
+import { clockSlackMs, offerLifeMs } from './offer-match.ts';
 import { parseInstant } from '../../base/clock.ts';
 import { type JsonObject, isRecord, recordOf, safeJson, safeJsonArray, toText } from '../../base/values.ts';
 import { LIVE_SOURCE_HASH } from '../../store/crm-tables.ts';

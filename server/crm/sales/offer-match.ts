@@ -1,4 +1,4 @@
-import { parseInstant } from '../base/clock.ts';
+import { parseInstant } from '../../base/clock.ts';
 
 /** An offer takes a purchase that comes up to 14 days after it, or a minute before it when clocks disagree. */
 export const offerLifeMs = 14 * 86_400_000;

@@ -1,0 +1,1 @@
+export { reconcileStoredOndiDeliveries } from './reconcile-deliveries.ts';

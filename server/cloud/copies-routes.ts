@@ -1,0 +1,90 @@
+import type { RequestHandler } from 'express';
+import { resolveAgencyIdInput } from '../auth/agency-input.ts';
+import type { ActiveAgencyId } from '../auth/guards.ts';
+import type { Clock } from '../base/clock.ts';
+import { CodedError, errorMessage } from '../base/errors.ts';
+import type { WorkspaceSync } from '../base/ports.ts';
+import type { Settings } from '../base/settings.ts';
+import { recordOf } from '../base/values.ts';
+import type { Reader } from '../store/database.ts';
+import type { Mirror } from './mirror.ts';
+import type { WorkspaceSaves } from './workspace-saves.ts';
+import type { WorkspaceTies } from './workspace-ties.ts';
+
+const staleMs = 15 * 60_000;
+
+/** The state of the workspace's copies outside this process, and the order to bring them up to date now. */
+export function createCopiesRoutes(deps: {
+  db: Reader;
+  clock: Clock;
+  activeAgencyId: ActiveAgencyId;
+  ties: WorkspaceTies;
+  saves: Pick<WorkspaceSaves, 'saveNow'>;
+  mirror: Mirror;
+  workspaceSync: WorkspaceSync;
+  settings: Pick<Settings, 'cloudOnlyDesktop' | 'cloudDatabaseUrl'>;
+}) {
+  const { clock, mirror, settings } = deps;
+
+  const sync: RequestHandler = async (request, response) => {
+    const body = recordOf(request.body);
+    const agencyId = resolveAgencyIdInput(deps.db, body.agencyId);
+    if (settings.cloudOnlyDesktop) {
+      try {
+        response.json({ ok: true, cloudOnly: true, ...(await deps.saves.saveNow(agencyId)) });
+      } catch (error) {
+        const isConflict = error instanceof CodedError && error.code === 'CLOUD_STATE_CONFLICT';
+        response.status(isConflict ? 409 : 503).json({ error: errorMessage(error) });
+      }
+      return;
+    }
+    if (!settings.cloudDatabaseUrl) {
+      response.json({ ok: true, queued: false, message: 'Supabase not configured.' });
+      return;
+    }
+    const immediate = body.immediate === true || body.force === true;
+    deps.workspaceSync.queueAgencyCloudSync(agencyId, { immediate });
+    response.json({ ok: true, queued: true, immediate });
+  };
+
+  const health: RequestHandler = async (request, response) => {
+    const state = (mode: string, status: 'connected' | 'degraded', code: string, lastSuccess?: number) =>
+      response.json({
+        status,
+        code,
+        lastSuccessAt: lastSuccess === undefined ? null : new Date(lastSuccess).toISOString(),
+        mode,
+      });
+    if (settings.cloudOnlyDesktop) {
+      const verifiedAt = deps.ties.get(deps.activeAgencyId(request) ?? 0)?.verifiedAt;
+      if (verifiedAt === undefined) state('cloud-only', 'degraded', 'cloud_session_unavailable');
+      else if (clock.millis() - verifiedAt < staleMs)
+        state('cloud-only', 'connected', 'cloud_state_verified', verifiedAt);
+      else state('cloud-only', 'degraded', 'cloud_state_stale', verifiedAt);
+    } else if (!settings.cloudDatabaseUrl) {
+      state('local', 'degraded', 'cloud_not_configured');
+    } else if (await mirror.ensureCloudSchema()) {
+      state('replicated', 'connected', 'cloud_database_verified', clock.millis());
+    } else {
+      state('replicated', 'degraded', 'cloud_database_unavailable');
+    }
+  };
+
+  const status: RequestHandler = async (_request, response) => {
+    if (!settings.cloudDatabaseUrl) {
+      response.json({
+        configured: false,
+        connected: false,
+        message: 'Set DATABASE_URL or SUPABASE_DB_URL in .env.local to enable Supabase.',
+      });
+      return;
+    }
+    try {
+      response.json({ configured: true, connected: true, ...(await mirror.describe()) });
+    } catch (error) {
+      response.status(503).json({ configured: true, connected: false, error: errorMessage(error) });
+    }
+  };
+
+  return { sync, health, status } satisfies Record<string, RequestHandler>;
+}
