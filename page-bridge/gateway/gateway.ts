@@ -16,6 +16,8 @@ export interface FanslyRequestOptions extends Omit<RequestInit, 'priority' | 'wi
   dovraPriority?: RequestPriority;
   /** From the start of the request until its headers are here: 1 to 60 s, 20 s without a value. */
   dovraTimeoutMs?: number;
+  /** Called when the request's turn has come, just before it leaves. It doesn't leave when this throws. */
+  dovraOnLeaving?: () => void;
 }
 
 export type RequestPriority = 'interactive' | number;

@@ -24,11 +24,11 @@ export function createRequestQueue({ clock, rateLimit, send }: QueueNeeds) {
   let gap = Promise.resolve();
 
   function dovraFanslyFetch(address: string, options: FanslyRequestOptions = {}): Promise<Response> {
-    const { dovraPriority, dovraTimeoutMs, ...request } = options;
+    const { dovraPriority, dovraTimeoutMs, dovraOnLeaving, ...request } = options;
     return new Promise((resolve, reject) => {
       entries.push({
         priority: priorityOf(dovraPriority),
-        run: () => start(address, request, deadlineOf(dovraTimeoutMs)).then(resolve, reject),
+        run: () => start(address, request, deadlineOf(dovraTimeoutMs), dovraOnLeaving).then(resolve, reject),
       });
       void pumpDovraFanslyRequestQueue();
     });
@@ -45,9 +45,10 @@ export function createRequestQueue({ clock, rateLimit, send }: QueueNeeds) {
     running = false;
   }
 
-  async function start(address: string, request: RequestInit, deadlineMs: number) {
+  async function start(address: string, request: RequestInit, deadlineMs: number, onLeaving?: () => void) {
     if (rateLimit.isCoolingDown()) throw rateLimit.fanslyRateLimitError();
     request.signal?.throwIfAborted();
+    onLeaving?.();
     gap = sleepMs(clock, DOVRA_FANSLY_REQUEST_GAP_MS);
 
     const deadline = new AbortController();

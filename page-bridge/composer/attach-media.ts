@@ -1,0 +1,163 @@
+/** Attaches media of the vault to the message through Fansly's own picker, step by step as a person would. */
+import { firstText } from '../chat/messaging-groups.ts';
+import type { MediaReference, ResolveMediaLookup } from '../vault/media-lookup.ts';
+import { composerIconButtons, findComposerToolbarButtons } from './controls.ts';
+import { composerNodeLabel, composerRect, findComposer } from './finder.ts';
+import type { Hands } from './hands.ts';
+import { clickComposerImageIcon } from './media-control.ts';
+import { hasUploadSourceMenu, isVaultGridView, visibleMenuItems } from './media-menu.ts';
+import { buttonLabel, holds, innermost, selfAndParents, elementAt, textOf } from './nodes.ts';
+import { composerThumbnails } from './thumbnails.ts';
+import { completeUploadMediaModal } from './upload-modal.ts';
+import {
+  addMediaLabels,
+  clickAddMediaButton,
+  ensureVaultGridView,
+  openFanslyVaultPicker,
+} from './vault-picker.ts';
+import { findVaultTileForMediaIdWithScroll, searchVaultPickerForMedia } from './vault-tiles.ts';
+
+export interface VaultAttachResult {
+  attached: number;
+  requested: number;
+  confirmed?: boolean;
+  uploaded?: boolean;
+  priceSet?: boolean;
+  verified?: boolean;
+  thumbnailsVisible?: number;
+  /** Names of media that weren't chosen, at most 4. */
+  misses?: string[];
+  reason?: string;
+  /** What the page showed instead of what was looked for. */
+  [detail: string]: unknown;
+}
+
+export interface AttachNeeds {
+  hands: Hands;
+  resolveMediaLookup: ResolveMediaLookup;
+  /** Renews what is known of the vault. */
+  syncVaultLibraryNow: () => Promise<unknown>;
+}
+
+export async function attachVaultMediaItems(
+  { hands, resolveMediaLookup, syncVaultLibraryNow }: AttachNeeds,
+  mediaItems: readonly MediaReference[],
+  mode: 'paid' | 'preview',
+  priceCents: number,
+): Promise<VaultAttachResult> {
+  const { document } = hands;
+  const requested = mediaItems.length;
+  if (requested === 0) return { attached: 0, requested };
+  const before = new Set(composerThumbnails(document));
+  // Reading the vault may take longer than the whole step, so only media without a name are worth it.
+  if (!mediaItems.every(hasName)) await hands.await(syncVaultLibraryNow().catch(() => undefined));
+
+  const problem = mode === 'preview' ? await openPreviewPicker(hands) : await openPaidPicker(hands);
+  if (problem) return { attached: 0, requested, ...problem };
+  await ensureVaultGridView(hands);
+  if (!(await hands.see(() => isVaultGridView(document), 4_500))) {
+    return { attached: 0, requested, reason: 'vault_grid_not_open' };
+  }
+
+  const { attached, misses } = await chooseTiles(hands, resolveMediaLookup, mediaItems);
+  if (attached < requested) {
+    // A part of what was asked for is never sent, so it needn't be attached.
+    hands.closeTransientUi();
+    const reason = misses[0] === 'missing_media_id' ? 'missing_media_id' : 'tile_not_found';
+    return { attached, requested, misses: misses.slice(0, 4), ...(attached === 0 && { reason }) };
+  }
+  let added = await clickAddMediaButton(hands, attached);
+  if (!added) {
+    await hands.pause(400);
+    added = await clickAddMediaButton(hands, attached);
+  }
+  if (!added) {
+    const addLabels = addMediaLabels(document);
+    hands.closeTransientUi();
+    return { attached, requested, confirmed: false, reason: 'add_media_button_not_found', addLabels };
+  }
+
+  const { uploaded, priceSet } = await completeUploadMediaModal(hands, mode === 'preview' ? 0 : priceCents);
+  const thumbnails = () => composerThumbnails(document, before).length;
+  const verified = uploaded && (await hands.see(() => thumbnails() >= attached, 4_000));
+  return {
+    attached,
+    requested,
+    confirmed: verified,
+    priceSet,
+    uploaded,
+    thumbnailsVisible: thumbnails(),
+    verified,
+    misses: [],
+    ...(!verified && { reason: uploaded ? 'thumbnails_not_visible' : 'upload_modal_failed' }),
+  };
+}
+
+const hasName = (item: MediaReference) => firstText(item.custom_filename, item.title) !== '';
+
+async function openPaidPicker(hands: Hands) {
+  const { document } = hands;
+  if (await openFanslyVaultPicker(hands)) return null;
+  const box = composerRect(document);
+  return {
+    reason: 'picker_not_found',
+    uploadMenuOpen: hasUploadSourceMenu(document),
+    composerRect: box && { left: box.left, top: box.top, width: box.width, height: box.height },
+    composerLabel: composerNodeLabel(findComposer(document)),
+    iconButtons: composerIconButtons(document).slice(0, 8).map(buttonLabel),
+    toolbar: findComposerToolbarButtons(document).slice(0, 8).map(buttonLabel),
+  };
+}
+
+async function openPreviewPicker(hands: Hands) {
+  if (!(await clickComposerImageIcon(hands))) return { reason: 'image_icon_not_found' };
+  const entries = visibleMenuItems(hands.document).filter((item) =>
+    holds(textOf(item), 'free preview', 'preview media', 'add preview'),
+  );
+  hands.forceClick(innermost(entries)[0]);
+  await hands.pause(280);
+  return null;
+}
+
+async function chooseTiles(
+  hands: Hands,
+  resolveMediaLookup: ResolveMediaLookup,
+  mediaItems: readonly MediaReference[],
+) {
+  const misses: string[] = [];
+  const taken = new Set<Element>();
+  for (const item of mediaItems) {
+    const mediaId = firstText(item.fansly_media_id, item.fanslyMediaId);
+    const lookup = await hands.await(resolveMediaLookup(item));
+    const name = firstText(lookup.title, mediaId, lookup.ids[0]);
+    if (!name) {
+      misses.push('missing_media_id');
+      continue;
+    }
+    await searchVaultPickerForMedia(hands, item, lookup);
+    const tile = await findVaultTileForMediaIdWithScroll(
+      hands,
+      mediaId || (lookup.ids[0] ?? ''),
+      item,
+      lookup,
+      taken,
+    );
+    if (!tile || !(await toggleTile(hands, tile))) {
+      misses.push(name);
+      continue;
+    }
+    taken.add(tile);
+    await hands.pause(420);
+  }
+  return { attached: mediaItems.length - misses.length, misses };
+}
+
+/** A tile is chosen with the switch in its upper right corner. */
+async function toggleTile(hands: Hands, tile: HTMLElement): Promise<boolean> {
+  const { right, top } = hands.show(tile);
+  const [x, y] = [right - 14, top + 14];
+  const hit = elementAt(hands.document, x, y);
+  if (!hit || !selfAndParents(hit).includes(tile)) return false;
+  if (!(await hands.nativeClickAt(x, y))) hands.forceClick(hit);
+  return true;
+}

@@ -1,0 +1,74 @@
+/**
+ * Opens Fansly's media menu with whatever control of the composer does it. The controls rarely say what they are, so
+ * each is tried by itself, likeliest first, with a look at the page after every try.
+ */
+import { composerIconButtons, findComposerToolbarButtons, isComposerIconButton } from './controls.ts';
+import { findComposer, findComposerUploadButton } from './finder.ts';
+import type { Hands } from './hands.ts';
+import { vaultOrUploadMenuOpened } from './media-menu.ts';
+import { CLICKABLE, buttonLabel, controlsIn, innermost } from './nodes.ts';
+
+const OPENS_MEDIA = /image|photo|media|attach|gallery|upload|vault/;
+
+export const waitForVaultUi = (hands: Hands, maxMs = 1_800) =>
+  hands.see(() => vaultOrUploadMenuOpened(hands.document), maxMs);
+
+export async function clickComposerImageIcon(hands: Hands): Promise<boolean> {
+  const { document } = hands;
+  if (vaultOrUploadMenuOpened(document)) return true;
+  const icons = findComposerToolbarButtons(document).filter(isComposerIconButton);
+  const likeliest = () => icons.find((icon) => OPENS_MEDIA.test(buttonLabel(icon))) ?? icons[0];
+  return (
+    (await tryEach(hands, [findComposerUploadButton(document)])) ||
+    (await tryEach(hands, composerIconButtons(document).slice(0, 8))) ||
+    (await clickAriaUploadTriggers(hands)) ||
+    (await tryEach(hands, [likeliest()])) ||
+    scanComposerLeftForUploadMenu(hands)
+  );
+}
+
+async function tryEach(hands: Hands, controls: readonly (HTMLElement | null | undefined)[]) {
+  for (const control of controls) {
+    if (await clickMediaTriggerOnce(hands, control)) return true;
+    if (!control) continue;
+    hands.closeTransientUi();
+    await hands.pause(80);
+  }
+  return false;
+}
+
+/**
+ * The control is a toggle: a second click would close again what the first has opened. So the page's own events come
+ * only when the real click has done nothing.
+ */
+export async function clickMediaTriggerOnce(hands: Hands, element: Element | null | undefined) {
+  const box = element?.getBoundingClientRect();
+  if (!element || !box || box.width < 2 || box.height < 2) return false;
+  await hands.nativeClickAt(box.left + box.width / 2, box.top + box.height / 2);
+  if (await waitForVaultUi(hands, 1_200)) return true;
+  hands.closeTransientUi();
+  await hands.pause(100);
+  hands.forceClick(element);
+  return waitForVaultUi(hands, 1_200);
+}
+
+function clickAriaUploadTriggers(hands: Hands) {
+  const triggers = controlsIn(hands.document, `${CLICKABLE}, div, span, i`).filter((node) =>
+    /upload|attach|media|image|photo|gallery|vault/.test(buttonLabel(node)),
+  );
+  return tryEach(hands, innermost(triggers).slice(0, 3));
+}
+
+/** The last resort: clicks along the row left of the composer, where Fansly draws its media control. */
+async function scanComposerLeftForUploadMenu(hands: Hands) {
+  const field = findComposer(hands.document)?.getBoundingClientRect();
+  if (!field) return false;
+  for (const y of [field.bottom - 18, field.top + 12]) {
+    for (let x = field.left - 20; x >= field.left - 260; x -= 24) {
+      await hands.nativeClickAt(x, y);
+      if (await waitForVaultUi(hands, 700)) return true;
+      hands.closeTransientUi();
+    }
+  }
+  return false;
+}

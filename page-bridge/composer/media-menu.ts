@@ -1,0 +1,117 @@
+/** Tells what of Fansly's media menus and its vault picker is open. */
+import { findComposer } from './finder.ts';
+import {
+  controlsIn,
+  elementsIn,
+  holds,
+  innermost,
+  isVisibleComposerControl,
+  selfAndParents,
+  textOf,
+  visibleTextOf,
+} from './nodes.ts';
+
+const MEDIA = [
+  'img, video, [style*="background-image"]',
+  ...['thumb', 'tile', 'media-item'].map((piece) => `[class*="${piece}" i]`),
+].join(', ');
+
+const MENU_ITEMS = 'button, [role="menuitem"], a, li, div, span';
+const FILE_NAME = /IMG_|\.jpe?g|\.mp4|\.mov|\.webm/i;
+const ADD_COUNTED_MEDIA = /add\s*\d+\s*media/i;
+
+const offersSources = (node: Element) => holds(textOf(node), 'from vault', 'upload new');
+
+export const visibleMenuItems = (document: Document) =>
+  controlsIn(document, MENU_ITEMS).filter((node) => {
+    const { length } = textOf(node);
+    return length >= 3 && length <= 59;
+  });
+
+export function uploadMenuNearComposer(document: Document): HTMLElement[] {
+  const field = findComposer(document)?.getBoundingClientRect();
+  if (!field) return [];
+  return visibleMenuItems(document).filter((node) => {
+    const { top, bottom, left, right } = node.getBoundingClientRect();
+    const inHeight = top >= field.top - 220 && bottom <= field.bottom + 60;
+    return inHeight && left >= field.left - 280 && right <= field.left + 120;
+  });
+}
+
+/** The small menu "From Vault" / "Upload New" that opens from the composer's control for media. */
+export function hasUploadSourceMenu(document: Document): boolean {
+  if (uploadMenuNearComposer(document).some(offersSources)) return true;
+  const field = findComposer(document)?.getBoundingClientRect();
+  if (!field) return false;
+  const menus = ['popover', 'dropdown', 'menu'].map((piece) => `[class*="${piece}" i]`);
+  return controlsIn(document, [...menus, '[role="menu"]', '[role="listbox"]'].join(', ')).some((node) => {
+    const { top, bottom } = node.getBoundingClientRect();
+    return bottom >= field.top - 120 && top <= field.bottom + 90 && offersSources(node);
+  });
+}
+
+/** The overlay in which media of the vault are chosen. */
+export function findVaultPickerRoot(document: Document): HTMLElement | null {
+  const composer = findComposer(document);
+  const isPicker = (node: HTMLElement) => holdsMedia(node) && liesOver(node, composer);
+  const headings = controlsIn(document, 'h1, h2, h3, h4, strong, div, span, button').filter((node) => {
+    const text = textOf(node);
+    // The menu's entry "From Vault" leads to the picker. It heads nothing, whatever pictures stand near it.
+    if (text.length > 48 || offersSources(node)) return false;
+    return holds(text, 'vault', 'select media', 'upload media') || ADD_COUNTED_MEDIA.test(text);
+  });
+  for (const heading of headings) {
+    const root = selfAndParents(heading, 12).find((node) => {
+      const { width, height } = node.getBoundingClientRect();
+      return width > 260 && height > 180 && holdsMedia(node);
+    });
+    if (root && isPicker(root)) return root;
+  }
+  const overlays = ['modal', 'overlay', 'drawer', 'picker'].map((piece) => `[class*="${piece}" i]`);
+  const candidates = controlsIn(document, ['[role="dialog"]', ...overlays].join(', '));
+  const titles = ['vault', 'select media', 'add media', 'all media'];
+  return (
+    candidates.find((node) => isPicker(node) && !offersSources(node) && holds(textOf(node), ...titles)) ??
+    null
+  );
+}
+
+export function isVaultGridView(document: Document): boolean {
+  const root = findVaultPickerRoot(document);
+  if (!root) return showsLooseGrid(document);
+  const text = textOf(root);
+  return (
+    elementsIn(root, MEDIA).some(isVisibleComposerControl) ||
+    FILE_NAME.test(text) ||
+    ADD_COUNTED_MEDIA.test(text)
+  );
+}
+
+/** A grid without a heading or pictures still shows its albums and file names. */
+function showsLooseGrid(document: Document) {
+  if (!holds(visibleTextOf(document), 'upload to vault', 'overview', 'posts', 'messages')) return false;
+  const composer = findComposer(document);
+  const names = controlsIn(document, 'div, span, p').filter((node) => FILE_NAME.test(textOf(node)));
+  return innermost(names).some((node) => liesOver(node, composer));
+}
+
+export const vaultOrUploadMenuOpened = (document: Document) =>
+  hasUploadSourceMenu(document) || isVaultGridView(document);
+
+const holdsMedia = (node: Element) => elementsIn(node, MEDIA).length > 0;
+
+/**
+ * Whether the node belongs to something that lies over the chat. Words and pictures in the chat itself look much like
+ * a picker's.
+ */
+function liesOver(node: HTMLElement, composer: Element | null): boolean {
+  const chat = new Set(composer ? selfAndParents(composer) : []);
+  if (chat.has(node)) return false;
+  return selfAndParents(node)
+    .filter((parent) => !chat.has(parent))
+    .some(
+      (parent) =>
+        parent.matches('dialog, [role="dialog"], [aria-modal="true"]') ||
+        /fixed|absolute/.test(parent.ownerDocument.defaultView?.getComputedStyle(parent).position ?? ''),
+    );
+}

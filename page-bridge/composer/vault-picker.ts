@@ -1,0 +1,113 @@
+/** Opens Fansly's vault picker, and presses its button once media are chosen. */
+import { viewportOf } from '../dom/boxes.ts';
+import { findOverlayButton } from './controls.ts';
+import type { Hands } from './hands.ts';
+import { clickComposerImageIcon } from './media-control.ts';
+import {
+  findVaultPickerRoot,
+  hasUploadSourceMenu,
+  isVaultGridView,
+  uploadMenuNearComposer,
+  visibleMenuItems,
+} from './media-menu.ts';
+import { CLICKABLE, controlsIn, holds, innermost, textOf } from './nodes.ts';
+import { findUploadMediaHeading } from './upload-modal.ts';
+
+export async function openFanslyVaultPicker(hands: Hands): Promise<boolean> {
+  const { document } = hands;
+  if (isVaultGridView(document)) return true;
+  const fromMenu = hasUploadSourceMenu(document) && (await clickFromVaultMenu(hands));
+  if (!fromMenu) {
+    if (!(await clickComposerImageIcon(hands)) && !hasUploadSourceMenu(document)) return false;
+    if (isVaultGridView(document)) return true;
+    await hands.pause(240);
+    if (!(await clickFromVaultMenu(hands))) return false;
+  }
+  await ensureVaultGridView(hands);
+  return hands.see(() => isVaultGridView(document), 4_500, 280);
+}
+
+/** The entry "From Vault" of the small menu. */
+export async function clickFromVaultMenu(hands: Hands): Promise<boolean> {
+  const { document } = hands;
+  const gridShows = (maxMs: number) => hands.see(() => isVaultGridView(document), maxMs, 120);
+  const items = innermost([...new Set([...uploadMenuNearComposer(document), ...visibleMenuItems(document)])]);
+  const entry = (text: string, maxLength: number) =>
+    items.find((item) => textOf(item).length <= maxLength && holds(textOf(item), text));
+
+  const fromVault = entry('from vault', 24);
+  if (fromVault) {
+    const { left, top, width, height } = fromVault.getBoundingClientRect();
+    await hands.nativeClickAt(left + width / 2, top + height / 2);
+    if (await gridShows(2_200)) return true;
+    if (fromVault.isConnected && hasUploadSourceMenu(document)) {
+      hands.forceClick(fromVault);
+      if (await gridShows(2_200)) return true;
+    }
+  }
+  const uploadNew = entry('upload new', 20);
+  if (uploadNew && !fromVault) {
+    // Fansly lists the vault right below.
+    const { left, bottom, width } = uploadNew.getBoundingClientRect();
+    await hands.nativeClickAt(left + width / 2, bottom + 24);
+    if (await gridShows(520)) return true;
+  }
+  const button = findOverlayButton(document, (label) => holds(label, 'from vault'));
+  if (button) {
+    hands.forceClick(button);
+    await hands.pause(320);
+  }
+  return button !== undefined || isVaultGridView(document);
+}
+
+/** Shows the album of all media, unless media show already. */
+export async function ensureVaultGridView(hands: Hands): Promise<void> {
+  const { document } = hands;
+  if (isVaultGridView(document)) return;
+  const all = innermost(
+    controlsIn(document, `${CLICKABLE}, div, span`).filter((node) => /^all( \d+)?$/i.test(textOf(node))),
+  )[0];
+  if (!all) return;
+  hands.forceClick(all);
+  await hands.pause(320);
+}
+
+export function vaultPickerFooterButtons(document: Document): HTMLElement[] {
+  const root = findVaultPickerRoot(document) ?? document.body;
+  return controlsIn(root, `${CLICKABLE}, div, span`).filter((node) => {
+    const { length } = textOf(node);
+    return (
+      node.getBoundingClientRect().top >= viewportOf(document).height - 180 && length >= 1 && length <= 36
+    );
+  });
+}
+
+/**
+ * Presses the button that adds the chosen media to the message. When it counts them otherwise than we do, a click on a
+ * tile went wrong, and it stays unpressed: the fan would get too few media, or some that nobody meant to sell.
+ */
+export async function clickAddMediaButton(hands: Hands, expectedCount = 1): Promise<boolean> {
+  const { document } = hands;
+  const groups = [vaultPickerFooterButtons(document), controlsIn(document, `${CLICKABLE}, div, span`)];
+  for (const group of groups) {
+    const labels = innermost(group.filter((node) => textOf(node).length <= 32));
+    const match =
+      labels.find((node) => new RegExp(`\\badd ${expectedCount} media`, 'i').test(textOf(node))) ??
+      labels.find((node) => /^add media$/i.test(textOf(node)));
+    if (!match) continue;
+    await hands.reliableNativeClick(
+      match,
+      () => !match.isConnected || findUploadMediaHeading(document) !== undefined,
+    );
+    await hands.pause(600);
+    return true;
+  }
+  return false;
+}
+
+/** What the page shows instead of the button that was looked for. */
+export const addMediaLabels = (document: Document) =>
+  controlsIn(document, `${CLICKABLE}, div, span`)
+    .map(textOf)
+    .filter((text) => /add.*media/i.test(text) && text.length <= 200)
+    .slice(0, 6);

@@ -1,0 +1,163 @@
+/**
+ * Finds a medium's tile in the open vault picker. A wrong tile would sell the wrong picture, so the surest sign counts
+ * first: an id on the tile, then its file name, then its picture's address, then its title anywhere in it.
+ */
+import type { MediaLookup, MediaReference } from '../vault/media-lookup.ts';
+import { firstText } from '../chat/messaging-groups.ts';
+import type { Hands } from './hands.ts';
+import { findVaultPickerRoot } from './media-menu.ts';
+import {
+  controlsIn,
+  elementsIn,
+  innermost,
+  isVisibleComposerControl,
+  selfAndParents,
+  textOf,
+} from './nodes.ts';
+
+const ID_ATTRIBUTES = ['data-media-id', 'data-account-media-id', 'data-content-id', 'data-id', 'id'];
+const PICTURES = 'img, video, source, [style*="background-image"]';
+const TILE = /tile|item|media|vault|selectable|card|thumb|grid|preview/;
+/** A cut file name that is shorter could end any other. */
+const SHORTEST_CUT_NAME = 6;
+
+/** The names that a tile may show for the medium, in lower case. */
+export function mediaFilenameCandidates(item: MediaReference, lookup: MediaLookup): string[] {
+  const title = firstText(lookup.customFilename, lookup.title, item.custom_filename, item.title);
+  const path = firstText(lookup.previewUrl, item.path, item.local_path);
+  const names = [title, title.split('/').pop(), path.split('/').pop()?.replace(/\?.*/, '')];
+  return [...new Set(names.map((name) => (name ?? '').toLowerCase()))].filter(Boolean);
+}
+
+/** Types the medium's name into the picker's search field. False when the picker has none. */
+export async function searchVaultPickerForMedia(
+  hands: Hands,
+  item: MediaReference,
+  lookup: MediaLookup,
+): Promise<boolean> {
+  const id = firstText(item.fansly_media_id, item.fanslyMediaId, lookup.ids[0]);
+  const query = firstText(lookup.title, item.title, id.slice(-8));
+  const field = controlsIn(pickerOf(hands.document), 'input, textarea').find((input) =>
+    /search|sök|filter|find/i.test(
+      `${input.getAttribute('placeholder') ?? ''} ${input.getAttribute('aria-label') ?? ''}`,
+    ),
+  );
+  if (!query || !field) return false;
+  hands.setControlledInputValue(field, query);
+  await hands.pause(900);
+  return true;
+}
+
+/** The medium's tile, scrolling on while it doesn't show. Tiles in `taken` belong to other media. */
+export async function findVaultTileForMediaIdWithScroll(
+  hands: Hands,
+  mediaId: string,
+  item: MediaReference,
+  lookup: MediaLookup,
+  taken: ReadonlySet<Element>,
+): Promise<HTMLElement | null> {
+  for (let attempt = 0; attempt < 8; attempt += 1) {
+    const tile = findVaultTile(hands.document, mediaId, item, lookup, taken);
+    if (tile) return tile;
+    hands.scroll(vaultPickerScrollers(hands.document), 420);
+    await hands.pause(180);
+  }
+  return null;
+}
+
+export function findVaultTile(
+  document: Document,
+  mediaId: string,
+  item: MediaReference,
+  lookup: MediaLookup,
+  taken: ReadonlySet<Element> = new Set(),
+): HTMLElement | null {
+  const picker = pickerOf(document);
+  const ids = [...new Set([mediaId, lookup.accountMediaId, lookup.mediaId, ...lookup.ids])].filter(Boolean);
+  const title = firstText(lookup.title, item.title).toLowerCase();
+  const signs = [
+    () => byAttribute(picker, ids),
+    () => byFileName(picker, mediaFilenameCandidates(item, lookup)),
+    () => byPicture(picker, ids, firstText(lookup.previewUrl, item.path, item.local_path)),
+    () => (title && ids.length > 0 ? byText(picker, title) : []),
+  ];
+  for (const sign of signs) {
+    const tile = sign()
+      .map((node) => clickableMediaTile(node))
+      .find((node) => isVisibleComposerControl(node) && !taken.has(node));
+    if (tile) return tile;
+  }
+  return null;
+}
+
+const pickerOf = (document: Document) => findVaultPickerRoot(document) ?? document.body;
+
+const byAttribute = (picker: Element, ids: readonly string[]) =>
+  elementsIn(picker, ID_ATTRIBUTES.map((name) => `[${name}]`).join(', ')).filter((node) =>
+    ID_ATTRIBUTES.some((name) => ids.includes(node.getAttribute(name) ?? '')),
+  );
+
+function byFileName(picker: Element, names: readonly string[]): HTMLElement[] {
+  const labels = innermost(controlsIn(picker, 'span, div, p, label, small, strong')).map((node) => ({
+    node,
+    text: textOf(node).toLowerCase(),
+  }));
+  const fits = [
+    (text: string, name: string) => text === name,
+    // "0:12 beach.jpg" names the file, "mybeach.jpg" another.
+    (text: string, name: string) => text.endsWith(name) && /\W/.test(text.at(-name.length - 1) ?? ''),
+    (text: string, name: string) => {
+      const end = text.replace(/^(…|\.{3})/, '');
+      return end.length >= SHORTEST_CUT_NAME && end.length < name.length && name.endsWith(end);
+    },
+  ];
+  return fits.flatMap((fit) =>
+    names.flatMap((name) => labels.filter(({ text }) => fit(text, name)).map(({ node }) => node)),
+  );
+}
+
+function byPicture(picker: Element, ids: readonly string[], previewUrl: string): HTMLElement[] {
+  const needles = [
+    ...(previewUrl.length > 16 ? [32, 24, 18].map((length) => previewUrl.slice(-length)) : []),
+    ...ids.filter((id) => id.length >= 8).flatMap((id) => [id, id.slice(-12)]),
+  ];
+  const pictures = elementsIn(picker, PICTURES);
+  for (const needle of needles) {
+    const found = pictures.filter((node) => sourceOf(node).includes(needle));
+    // The end of an address may be the same for all.
+    if (found.length === 1) return found;
+  }
+  return [];
+}
+
+const sourceOf = (node: HTMLElement) => {
+  const { currentSrc, src, style } = node as HTMLImageElement;
+  return currentSrc || src || node.getAttribute('src') || style.backgroundImage;
+};
+
+const byText = (picker: Element, title: string) =>
+  innermost(
+    controlsIn(picker, 'button, div, span').filter((node) => textOf(node).toLowerCase().includes(title)),
+  );
+
+/** The tile around a label or a picture: what holds the picture and nobody else's. */
+export function clickableMediaTile(node: HTMLElement): HTMLElement {
+  const around = selfAndParents(node, 6);
+  const holder = around.find((parent) => !parent.matches('img, video, source') && picturesIn(parent) > 0);
+  if (holder && picturesIn(holder) === 1) return holder;
+  const named = around.find(
+    (parent) =>
+      parent.matches('button, a, [role="button"]') ||
+      TILE.test((parent.getAttribute('class') ?? '').toLowerCase()),
+  );
+  return named && picturesIn(named) <= 1 ? named : node;
+}
+
+const picturesIn = (node: Element) => elementsIn(node, PICTURES).length;
+
+export function vaultPickerScrollers(document: Document): HTMLElement[] {
+  return elementsIn(pickerOf(document), '*').filter((node) => {
+    if (node.scrollHeight <= node.clientHeight + 40) return false;
+    return /auto|scroll/.test(document.defaultView?.getComputedStyle(node).overflowY ?? '');
+  });
+}
