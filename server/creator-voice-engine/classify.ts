@@ -1,0 +1,162 @@
+import { speaksOfMinor, statesMinorAge } from './age.ts';
+import { detectMessageLanguage, type MessageLanguage } from './language.ts';
+import { patternMatcher, termMatcher } from './matcher.ts';
+import { clean, type ConversationMessage, flirtEmojiCount, isOwn } from './text.ts';
+
+/** The reading of one fan message. It travels to the cloud and into the generation log as it stands. */
+export interface ConversationClassification {
+  language: MessageLanguage;
+  tone: 'upset' | 'resistant' | 'explicit' | 'flirty' | 'curious' | 'casual';
+  intent:
+    | 'age_risk'
+    | 'complaint'
+    | 'identity'
+    | 'custom_request'
+    | 'refusal'
+    | 'buying'
+    | 'flirt'
+    | 'conversation';
+  relationshipStage: 'new' | 'sales_ready' | 'warming' | 'established';
+  riskLevel: 'critical' | 'high' | 'low';
+  ageRisk: boolean;
+  explicitUnderage: boolean;
+  customRequest: boolean;
+  offPlatformRequest: boolean;
+  refusal: boolean;
+  buying: boolean;
+}
+
+const refusals = termMatcher(
+  [
+    ...['no', 'nope', 'stop', "don't", 'cant afford', "can't afford", 'too expensive'],
+    ...['nej', 'sluta', 'vill inte', 'har inte råd', 'för dyr'],
+  ],
+  'word',
+);
+const complaints = termMatcher(
+  ['scam', 'refund', 'chargeback', 'report', 'support', 'angry', 'complaint', 'lurad'],
+  'word',
+);
+const complaintStems = termMatcher(['återbetal', 'anmäl', 'klag'], 'stem');
+const customRequests = termMatcher(
+  [
+    ...['custom', 'made for me', 'say my name', 'special request'],
+    ...['personlig video', 'specialbeställ', 'säg mitt namn'],
+  ],
+  'word',
+);
+const offPlatformRequests = termMatcher(
+  [
+    ...['snap', 'snapchat', 'instagram', 'insta', 'telegram', 'whatsapp', 'phone number', 'telefonnummer'],
+    ...['sociala medier', 'social media'],
+  ],
+  'word',
+);
+const buyingWords = termMatcher(
+  [
+    ...['price', 'buy', 'send', 'video', 'pic', 'pics', 'content', 'unlock', 'cost'],
+    ...['pris', 'köp', 'skicka', 'bilde', 'bilder', 'öppna', 'låsa upp'],
+  ],
+  'word',
+);
+const flirtWords = termMatcher(
+  ['hot', 'sexy', 'cute', 'babe', 'baby', 'hjärtat', 'snygg', 'sexig', 'gullig'],
+  'word',
+);
+export const explicitWords = termMatcher(
+  ['cock', 'dick', 'pussy', 'fuck', 'cum', 'kuk', 'fitta', 'knulla', 'sperma'],
+  'word',
+);
+
+// People ask in ever new words who or what writes to them, so the mere mention of a bot or an AI counts.
+const machine = String.raw`(?:chat ?)?bots?|botten|a\.?i|robot(?:en|ar|s)?|(?:chat ?)?gpt|automated|autosvar|auto[- ]?reply`;
+const realPerson =
+  '(?:real|actual|äkta|riktig|verklig) (?:person|human|man|woman|girl|guy|one|människa|tjej|kille|kvinna)';
+const identityQuestions = patternMatcher(
+  [
+    machine,
+    realPerson,
+    '(?:you|u|to|with|du|med) (?:even |really |actually |ens |verkligen |faktiskt )?(?:an? |en )?(?:human|person|machine|computer|människa|maskin|dator)',
+    '(?:(?:are|r) )?(?:you|u) (?:even |actually |really |for )?real',
+    'is (?:this|it|that) (?:even |actually |really )(?:real|you|her)',
+    "who(?:'s| is| am i| are you) (?:really )?(?:typing|writing|texting|talking|chatting|this|behind)",
+    'someone else (?:typing|writing|texting)',
+    'är du (?:ens |verkligen |faktiskt )?(?:riktig|äkta|verklig|på riktigt)',
+    'är (?:det|detta) (?:här )?(?:verkligen|faktiskt) du|skriver du själv',
+    'vem (?:är det som )?(?:skriver|svarar)|vem (?:pratar|skriver|chattar|snackar) jag med',
+  ],
+  'word',
+);
+const ownNature = patternMatcher(
+  [
+    machine,
+    realPerson,
+    String.raw`i(?:'m| am) (?:\w+ )?(?:real|human)`,
+    String.raw`100 ?% (?:real|äkta)|(?:really|actually) me|verkligen jag`,
+    'jag är (?:en )?(?:riktig|äkta|verklig|människa|på riktigt)',
+  ],
+  'word',
+);
+
+/** Whether a draft says something about being a person or a machine. Only a person may answer that. */
+export const speaksOfOwnNature = (draft: string): boolean => ownNature.test(draft);
+
+const recentMessages = 12;
+
+/** Reads the message in the light of the conversation so far, which is given oldest first. */
+export function classifyConversation(
+  message: unknown = '',
+  messages: readonly ConversationMessage[] = [],
+): ConversationClassification {
+  const text = clean(message, 2000);
+  const history = messages.slice(-recentMessages).map(({ body }) => clean(body));
+  const ageRisk = [...history, text].some(speaksOfMinor) || statesMinorAge(messages);
+  const complaint = complaints.test(text) || complaintStems.test(text);
+  const identity = identityQuestions.test(text);
+  const customRequest = customRequests.test(text);
+  const refusal = refusals.test(text);
+  const buying = buyingWords.test(text);
+  const flirt = flirtWords.test(text) || flirtEmojiCount(text) > 0;
+
+  const first = <Value>(fallback: Value, ...cases: [boolean, Value][]): Value =>
+    cases.find(([holds]) => holds)?.[1] ?? fallback;
+  const ownMessages = messages.filter(isOwn).length;
+  return {
+    language: detectMessageLanguage(text),
+    tone: first<ConversationClassification['tone']>(
+      'casual',
+      [complaint, 'upset'],
+      [refusal, 'resistant'],
+      [explicitWords.test(text), 'explicit'],
+      [flirt, 'flirty'],
+      [buying, 'curious'],
+    ),
+    intent: first<ConversationClassification['intent']>(
+      'conversation',
+      [ageRisk, 'age_risk'],
+      [complaint, 'complaint'],
+      [identity, 'identity'],
+      [customRequest, 'custom_request'],
+      [refusal, 'refusal'],
+      [buying, 'buying'],
+      [flirt, 'flirt'],
+    ),
+    relationshipStage: first<ConversationClassification['relationshipStage']>(
+      'established',
+      [ownMessages < 2, 'new'],
+      [buying, 'sales_ready'],
+      [ownMessages < 8, 'warming'],
+    ),
+    riskLevel: first<ConversationClassification['riskLevel']>(
+      'low',
+      [ageRisk, 'critical'],
+      [complaint || identity, 'high'],
+    ),
+    ageRisk,
+    explicitUnderage: ageRisk,
+    customRequest,
+    offPlatformRequest: offPlatformRequests.test(text),
+    refusal,
+    buying,
+  };
+}
