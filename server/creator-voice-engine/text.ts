@@ -12,14 +12,11 @@ export const isOwn = ({ direction }: ConversationMessage): boolean =>
 /** One line without control characters, cut to a length. Zero and false count as no text. */
 export function clean(value: unknown, maxLength = 500): string {
   if (!value) return '';
-  return (
-    toText(value)
-       
-      .replaceAll(/[\u0000-\u001f]/g, ' ')
-      .replaceAll(/\s+/g, ' ')
-      .trim()
-      .slice(0, maxLength)
-  );
+  return toText(value)
+    .replaceAll(/[\u0000-\u001f]/g, ' ')
+    .replaceAll(/\s+/g, ' ')
+    .trim()
+    .slice(0, maxLength);
 }
 
 export const tokensOf = (text: string): Set<string> =>
