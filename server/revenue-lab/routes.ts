@@ -1,10 +1,16 @@
 import type { Route, RouteDeps } from '../auth/route.ts';
+import type { Store } from '../store/database.ts';
+import { createReportRoute } from './report-route.ts';
 import { createScanStateRoute } from './scan-state.ts';
 
-/** What sells, read from priced offers and verified purchases. */
-export function revenueLabRoutes(deps: RouteDeps): Route[] {
+/** Which priced messages sell, by verified purchases alone, and how far their history has been read. */
+export function revenueLabRoutes(deps: RouteDeps & { db: Pick<Store, 'freeze'> }): Route[] {
+  const report = createReportRoute(deps);
   const scanState = createScanStateRoute(deps);
 
-  const { requireInternal } = deps.guards;
-  return [['POST', '/api/internal/revenue-lab/scan-state', requireInternal, scanState]];
+  const { requireAuth, requireInternal } = deps.guards;
+  return [
+    ['GET', '/api/revenue-lab', requireAuth, report],
+    ['POST', '/api/internal/revenue-lab/scan-state', requireInternal, scanState],
+  ];
 }

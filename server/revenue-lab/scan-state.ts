@@ -8,7 +8,10 @@ import type { Writer } from '../store/database.ts';
  * How far the desktop shell has read a creator's purchase history on Fansly. Progress never goes back, so that a late
  * or repeated report does no harm.
  */
-export function createScanStateRoute(deps: { db: Writer; clock: Clock }): RequestHandler {
+export function createScanStateRoute(deps: {
+  db: Pick<Writer, 'get' | 'run'>;
+  clock: Clock;
+}): RequestHandler {
   const { db, clock } = deps;
   return (request, response) => {
     const body = recordOf(request.body);

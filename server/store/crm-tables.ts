@@ -256,6 +256,7 @@ export const mediaSales = table(
     constraints: ['UNIQUE(creator_id, fan_id, fansly_media_id, source_hash)'],
     indexes: {
       idx_media_sales_fan_creator_sold: '(fan_id, creator_id, sold_at DESC)',
+      idx_media_sales_creator_sold: '(creator_id, sold_at)',
       idx_media_sales_vault_item: '(vault_item_id) WHERE vault_item_id IS NOT NULL',
     },
   },

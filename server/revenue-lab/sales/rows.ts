@@ -1,0 +1,128 @@
+import type { SaleMediaItem } from '../../../shared/revenue-lab.ts';
+import { parseInstant } from '../../base/clock.ts';
+import { type JsonObject, isRecord, recordOf, safeJson, toNumber, toText } from '../../base/values.ts';
+import type { FrozenReader } from '../../store/database.ts';
+import { type Period, sinceStart } from '../period.ts';
+import { type ContentSignature, contentSignatureForSale } from './content.ts';
+
+/** A verified purchase with what is known of its message. */
+export interface RevenueLabSale {
+  id: number;
+  creatorId: number;
+  fanId: number;
+  fanslyMediaId: string;
+  amountCents: number;
+  sourceHash: string | null;
+  soldAt: string;
+  /** The same in milliseconds. */
+  at: number;
+  fanName: string;
+  creatorName: string;
+  mediaTitle: string;
+  thumbnailUrl: string;
+  mediaItems: SaleMediaItem[];
+  /** How many media were sold, listed or not. */
+  itemCount: number;
+  messageText: string;
+  content: ContentSignature;
+}
+
+interface SaleRow extends Pick<
+  RevenueLabSale,
+  'id' | 'creatorId' | 'fanId' | 'fanslyMediaId' | 'amountCents' | 'sourceHash' | 'soldAt'
+> {
+  rawText: string | null;
+  fanName: string | null;
+  creatorName: string | null;
+  vaultTitle: string | null;
+  vaultFilename: string | null;
+  vaultThumbnail: string | null;
+  detail: string | null;
+}
+
+/** Reads the period's verified purchases, newest first. Pauses after each row. */
+export function* readSales(
+  db: FrozenReader,
+  period: Period,
+  creatorIds: number[],
+): Generator<void, RevenueLabSale[]> {
+  const sales: RevenueLabSale[] = [];
+  for (const creatorId of creatorIds) {
+    const rows = db.each<SaleRow>(
+      `SELECT s.id, s.creator_id AS creatorId, s.fan_id AS fanId, s.fansly_media_id AS fanslyMediaId,
+              s.amount_cents AS amountCents, s.source_hash AS sourceHash, s.sold_at AS soldAt, s.raw_text AS rawText,
+              COALESCE(NULLIF(f.display_name, ''), f.handle) AS fanName,
+              COALESCE(NULLIF(c.display_name, ''), c.handle) AS creatorName,
+              v.title AS vaultTitle, v.custom_filename AS vaultFilename, v.local_path AS vaultThumbnail,
+              r.raw_payload AS detail
+       FROM media_sales s JOIN creators c ON c.id = s.creator_id LEFT JOIN fans f ON f.id = s.fan_id
+       LEFT JOIN vault_items v ON v.id = s.vault_item_id
+       LEFT JOIN revenue_events r ON r.source_hash = s.source_hash AND r.creator_id = s.creator_id
+       WHERE s.creator_id = @id AND ${sinceStart('s.sold_at')}`,
+      { id: creatorId, from: period.params.from, fromDay: period.params.fromDay },
+    );
+    for (const row of rows) {
+      sales.push(enrich(row));
+      yield;
+    }
+  }
+  return sales.sort((a, b) => b.at - a.at || b.id - a.id);
+}
+
+function enrich(row: SaleRow): RevenueLabSale {
+  const detail = recordOf(safeJson(row.detail));
+  const { id, creatorId, fanId, fanslyMediaId, amountCents, sourceHash, soldAt } = row;
+  const named = toText(detail.mediaTitle) || row.vaultFilename || row.vaultTitle;
+  const thumbnailUrl = toText(detail.mediaThumbnailUrl) || row.vaultThumbnail || '';
+  const mediaItems = listedMedia(detail);
+  if (!mediaItems.length && thumbnailUrl) {
+    mediaItems.push({
+      ...noMedium,
+      accountMediaId: toText(detail.fanslyMediaId) || fanslyMediaId,
+      title: named || 'PPV media',
+      thumbnailUrl,
+      kind: 'media',
+    });
+  }
+  const sale = {
+    id,
+    creatorId,
+    fanId,
+    fanslyMediaId,
+    amountCents,
+    sourceHash,
+    soldAt,
+    at: parseInstant(soldAt),
+    fanName: row.fanName || 'Fansly customer',
+    creatorName: row.creatorName || 'Creator',
+    mediaTitle: named || row.rawText || 'Fansly PPV',
+    thumbnailUrl,
+    mediaItems,
+    itemCount: Math.max(1, toNumber(detail.mediaItemCount), mediaItems.length),
+    messageText: toText(detail.ppvCaption) || toText(detail.messageText) || row.rawText || '',
+  };
+  return { ...sale, content: contentSignatureForSale(sale) };
+}
+
+const noMedium: SaleMediaItem = {
+  accountMediaId: '',
+  mediaId: '',
+  title: '',
+  thumbnailUrl: '',
+  mimetype: '',
+  kind: '',
+};
+
+const listedMedia = ({ mediaItems }: JsonObject): SaleMediaItem[] =>
+  (Array.isArray(mediaItems) ? mediaItems : []).filter(isRecord).map((item) => ({
+    accountMediaId: (toText(item.accountMediaId) || toText(item.account_media_id)).trim(),
+    mediaId: (toText(item.mediaId) || toText(item.media_id)).trim(),
+    title: toText(item.title) || toText(item.filename),
+    thumbnailUrl: toText(item.thumbnailUrl),
+    mimetype: toText(item.mimetype),
+    kind: toText(item.kind),
+  }));
+
+/** Whether its copy and its whole bundle are known. */
+export const isComplete = ({ messageText, mediaItems, itemCount }: RevenueLabSale): boolean =>
+  messageText.trim() !== '' && mediaItems.length >= itemCount;
