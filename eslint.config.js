@@ -24,7 +24,7 @@ const layer = (files, forbidden, behindDoor = []) => ({
   },
 });
 
-const outsideServer = ['desktop', 'renderer', 'page-bridge'];
+const outsideServer = ['desktop', 'renderer', 'page-bridge', 'testing'];
 // Each folder of the service may import those before it.
 const serverFolders = [
   'base',
@@ -56,11 +56,11 @@ export default tseslint.config(
     },
   },
   { files: ['renderer/**/*.{ts,tsx}'], ...hooks.configs.flat.recommended },
-  layer(['shared/**/*.ts'], ['server', 'desktop', 'renderer', 'page-bridge']),
+  layer(['shared/**/*.ts'], ['server', 'desktop', 'renderer', 'page-bridge', 'testing']),
   layer(['server/**/*.ts'], outsideServer),
-  layer(['desktop/**/*.ts'], ['server', 'renderer', 'page-bridge']),
-  layer(['renderer/**/*.{ts,tsx}'], ['server', 'desktop', 'page-bridge']),
-  layer(['page-bridge/**/*.ts'], ['server', 'desktop', 'renderer']),
+  layer(['desktop/**/*.ts'], ['server', 'renderer', 'page-bridge', 'testing']),
+  layer(['renderer/**/*.{ts,tsx}'], ['server', 'desktop', 'page-bridge', 'testing']),
+  layer(['page-bridge/**/*.ts'], ['server', 'desktop', 'renderer', 'testing']),
   ...serverFolders.map((folder, index) =>
     layer([`server/${folder}/**/*.ts`], [...outsideServer, ...serverFolders.slice(index + 1)]),
   ),

@@ -18,6 +18,15 @@ export interface PlatformOptions {
   /** A square PNG file, for the window and the system's list of apps; a plain one without it. */
   iconPath?: string;
   env?: NodeJS.ProcessEnv;
+  localSites?: LocalSites;
+}
+
+/** Sites that the browser finds on this machine instead of the network, as tests need them. */
+export interface LocalSites {
+  /** Each of the form `MAP name:port address`. */
+  resolverRules: readonly string[];
+  /** The base64 SHA-256 of the public key of the one certificate that the browser accepts from them. */
+  certificate: string;
 }
 
 /** Typed events. A listener that throws is reported to the log and disturbs nobody else. */

@@ -5,7 +5,7 @@ import { systemClock } from '../../shared/clock.ts';
 import { createDesktopApp } from '../app.ts';
 import { readConfiguration } from '../configuration.ts';
 import { createChromiumPlatform } from '../platform/chromium/platform.ts';
-import type { Page, PageScript, Platform } from '../platform/platform.ts';
+import type { LocalSites, Page, PageScript, Platform } from '../platform/platform.ts';
 import { spareSystem } from '../platform/testing/test-platform.ts';
 import type { TwoSites } from './two-sites.ts';
 
@@ -13,6 +13,9 @@ interface RealAppOptions {
   userData: string;
   sites: TwoSites;
   script?: PageScript;
+  localSites?: LocalSites;
+  http?: typeof fetch;
+  internalToken?: string;
 }
 
 export interface RealApp {
@@ -23,19 +26,21 @@ export interface RealApp {
   quit: () => Promise<void>;
 }
 
-export function createRealApp({ userData, sites, script }: RealAppOptions) {
+export function createRealApp(options: RealAppOptions) {
+  const { userData, sites, script, localSites, http = fetch, internalToken } = options;
   spareSystem(userData);
   const platform = createChromiumPlatform({
     appName: 'Dovra',
     userDataPath: userData,
     env: { ...process.env, DOVRA_HEADLESS: '1' },
+    localSites,
   });
   const app = createDesktopApp({
     platform,
-    configuration: readConfiguration({ CRM_APP_URL: sites.appUrl }),
+    configuration: readConfiguration({ CRM_APP_URL: sites.appUrl, DOVRA_INTERNAL_API_TOKEN: internalToken }),
     env: { CRM_SKIP_SERVER: '1' },
     clock: systemClock,
-    http: fetch,
+    http,
     system: process.platform,
     home: userData,
     folders: { userData, logs: join(userData, 'logs') },

@@ -14,6 +14,8 @@ export interface BrowserOptions {
   headless: boolean;
   /** `MAP name:port address`: names that only this browser knows. */
   resolverRules: string;
+  /** The key of a certificate to accept although nobody vouches for it; see `LocalSites`. */
+  certificate?: string;
 }
 
 export interface BrowserProcess {
@@ -24,10 +26,11 @@ export interface BrowserProcess {
   close(): Promise<void>;
 }
 
-const switches = ({ profile, headless, resolverRules }: BrowserOptions) => [
+const switches = ({ profile, headless, resolverRules, certificate }: BrowserOptions) => [
   '--remote-debugging-pipe',
   `--user-data-dir=${profile}`,
   `--host-resolver-rules=${resolverRules}`,
+  ...(certificate ? [`--ignore-certificate-errors-spki-list=${certificate}`] : []),
   // The host document is an isolated web app in developer mode, and holds the pages in controlled frames.
   '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame,IwaControlledFrame,UnframedIwa',
   '--disable-features=Translate,IntensiveWakeUpThrottling,CalculateNativeWinOcclusion',

@@ -89,13 +89,15 @@ class ChromiumPlatform extends Emitter<PlatformEvents> implements Platform {
     const program = findBrowser(this.#env);
     if (!program) throw new PlatformError('BROWSER_MISSING', BROWSER_MISSING);
     await prepareProfile(this.#profile, this.#origin);
-    const server = await serveHostApp(this.options.appName, this.options.iconPath);
+    const { appName, iconPath, localSites } = this.options;
+    const server = await serveHostApp(appName, iconPath);
     this.#releases.push(() => server.close());
     const browser = await startBrowser({
       program,
       profile: this.#profile,
       headless: !this.hasDisplay,
-      resolverRules: server.resolverRules,
+      resolverRules: [server.resolverRules, ...(localSites?.resolverRules ?? [])].join(),
+      certificate: localSites?.certificate,
     });
     this.#browser = browser;
     void browser.ended.then((reason) => this.#ended(reason));

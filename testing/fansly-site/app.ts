@@ -1,0 +1,128 @@
+/**
+ * The whole app on the stand-in of the Fansly site: service, shell and browser, with creators who are signed in.
+ *
+ *     const { site, creators: [ada], embed } = await startAppOnFansly({ creators: 2 });
+ *     const chat = site.world.openChat(ada.fansly, site.world.addFan({ username: 'sam' }));
+ *     const page = await embed(ada, `/messages/${chat.groupId}`);
+ */
+import { onTestFinished } from 'vitest';
+import { fanslySite } from '../../shared/fansly.ts';
+import { createRealApp } from '../../desktop/testing/real-app.ts';
+import type { Page, Platform } from '../../desktop/platform/platform.ts';
+import type { FanslyPageScript } from '../../desktop/window/main-window.ts';
+import {
+  type Member,
+  type TestService,
+  internalToken,
+  startTestService,
+} from '../../server/testing/test-service.ts';
+import { type FakeClock, fakeClock } from '../../server/testing/fake-clock.ts';
+import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
+import type { Creator, Look } from './creator.ts';
+import { signIn } from './sign-in.ts';
+import { type FanslyStandIn, startFanslySite } from './site.ts';
+
+export interface AppCreator {
+  /** In the service. */
+  id: number;
+  partition: string;
+  /** On the site. */
+  fansly: Creator;
+}
+
+interface Options {
+  /** How many there are, or how each one's pages look. */
+  creators?: number | Partial<Look>[];
+  script?: FanslyPageScript;
+  /** An earlier app's folder, to start again on it. */
+  userData?: string;
+}
+
+export interface AppOnFansly {
+  site: FanslyStandIn;
+  service: TestService;
+  owner: Member;
+  creators: AppCreator[];
+  platform: Platform;
+  /** The window's page, with the owner signed in. */
+  window: Page;
+  /** Opens the creator's page in the window, or leads the open one to another address. */
+  embed: (creator: AppCreator, path?: string) => Promise<Page>;
+  quit: () => Promise<void>;
+}
+
+export async function startAppOnFansly(options: Options = {}): Promise<AppOnFansly> {
+  const { creators: wanted = 1, script, userData = temporaryFolder() } = options;
+  const site = await startFanslySite();
+  onTestFinished(() => site.close());
+  const service = await startTestService({ clock: runningClock(), http: site.fetch });
+  onTestFinished(() => service.stop());
+  const { app, platform } = createRealApp({
+    userData,
+    sites: { appUrl: service.baseUrl, site: fanslySite },
+    script,
+    internalToken,
+    localSites: site.localSites,
+    http: site.fetch,
+  });
+  await app.start([]);
+  const window = platform.pages().find(({ kind }) => kind === 'window');
+  if (!window) throw new Error('The window did not open');
+
+  const owner = service.owner();
+  const looks = typeof wanted === 'number' ? Array.from({ length: wanted }, () => ({})) : wanted;
+  const creators = await Promise.all(
+    looks.map(async (look, index) => {
+      const username = `creator${index + 1}`;
+      const fansly = site.world.addCreator({ username, look });
+      const id = service.creator(owner.agencyId, username);
+      const partition = partitionOf(service, owner.agencyId, id);
+      await signIn(platform.partition(partition), fansly);
+      return { id, partition, fansly };
+    }),
+  );
+  await window.run(`void (document.cookie = 'crm_session=${owner.token}; path=/')`);
+  await window.load(service.baseUrl);
+
+  return { site, service, owner, creators, platform, window, embed, quit: () => app.quit() };
+
+  async function embed({ partition }: AppCreator, path = '/home') {
+    const url = fanslySite.webOrigin + path;
+    const find = () =>
+      platform.pages().find((page) => page.kind === 'embedded' && page.partition?.name === partition);
+    const open = find();
+    if (open) await open.load(url);
+    else await window!.run(`(${insertPage})(${JSON.stringify({ partition, url })})`);
+    const page = find();
+    if (!page) throw new Error('The page was not embedded');
+    return page;
+  }
+}
+
+/** Runs in the window. */
+const insertPage = `({ partition, url }) => {
+  const page = document.createElement('dovra-page');
+  page.setAttribute('partition', partition);
+  page.setAttribute('src', url);
+  page.style.cssText = 'position: fixed; inset: 60px 40px 40px';
+  document.body.append(page);
+  return new Promise((resolve) => page.addEventListener('page-load', () => resolve(), { once: true }));
+}`;
+
+const partitionOf = ({ db }: TestService, agencyId: number, creatorId: number) => {
+  const namespace = db.value<string>('SELECT session_namespace FROM agencies WHERE id = ?', [agencyId]);
+  return `persist:fansly-crm-${namespace}-creator-${creatorId}`;
+};
+
+/** Goes with the real time, and a test can still move it forward. */
+function runningClock(): FakeClock {
+  const clock = fakeClock(new Date().toISOString());
+  let last = Date.now();
+  const timer = setInterval(() => {
+    const now = Date.now();
+    clock.advance(now - last);
+    last = now;
+  }, 20);
+  onTestFinished(() => clearInterval(timer));
+  return clock;
+}

@@ -1,0 +1,167 @@
+/** One creator on the site: the sign-in, the vault, the income, and how the pages look for them. */
+import {
+  type Account,
+  type AccountMedium,
+  type Album,
+  type Bundle,
+  type Earning,
+  type EarningKind,
+  type Medium,
+  type Notification,
+  type PermissionFlag,
+  earning,
+} from './records.ts';
+import type { World } from './world.ts';
+
+/** What varies in the site's pages. Code that finds its way must do so in all of them. */
+export interface Look {
+  language: 'en' | 'sv';
+  /** What the message field is made of. */
+  composer: 'textarea' | 'editable' | 'shadow';
+  /** Whether controls are real buttons or plain elements that listen for clicks. */
+  controls: 'button' | 'div';
+  /** Which clicks open the media menu. */
+  mediaMenuHears: 'any' | 'users';
+  /** Where a price is entered: in the upload dialog, beside the message field, or in a dialog of permissions. */
+  priceIn: 'upload' | 'composer' | 'permissions';
+  /** How long menus, pickers and dialogs take to appear. */
+  delayMs: number;
+}
+
+export const plainLook: Look = {
+  language: 'en',
+  composer: 'textarea',
+  controls: 'button',
+  mediaMenuHears: 'any',
+  priceIn: 'upload',
+  delayMs: 30,
+};
+
+const albumTypes = { all: 38000, posts: 1000, messages: 5000 };
+
+export class Creator {
+  readonly look: Look;
+  readonly password = 'a long password';
+  /** What the pages sign their API requests with. */
+  readonly token: string;
+  readonly deviceId: string;
+  session = {
+    /** Whether the site still accepts the sign-in. */
+    alive: true,
+    /** Whether a visit to `/home` brings an ended one back. */
+    revivedByHome: false,
+  };
+  balanceCents = 10_000;
+  rank = 12;
+  onlineFans: Account[] = [];
+  readonly albums: Album[];
+  /** The vault's media and those made for messages, the oldest first. */
+  readonly media: AccountMedium[] = [];
+  readonly bundles: Bundle[] = [];
+  readonly earnings: Earning[] = [];
+  /** The newest first. */
+  readonly notifications: Notification[] = [];
+
+  constructor(
+    private readonly world: World,
+    readonly account: Account,
+    look: Partial<Look> = {},
+  ) {
+    this.look = { ...plainLook, ...look };
+    const part = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url');
+    this.token = `${part({ alg: 'HS256', typ: 'JWT' })}.${part({ sub: account.id })}.c2lnbmF0dXJl`;
+    this.deviceId = world.nextId();
+    this.albums = Object.entries(albumTypes).map(([title, type]) => ({
+      id: world.nextId(),
+      title: title[0]!.toUpperCase() + title.slice(1),
+      type,
+      accountMediaIds: [],
+    }));
+  }
+
+  get id(): string {
+    return this.account.id;
+  }
+
+  get username(): string {
+    return this.account.username;
+  }
+
+  /** Puts a file into the vault. */
+  addMedium({ filename = '', mimetype = 'image/jpeg', album = 'All' } = {}): AccountMedium {
+    const id = this.world.nextId();
+    const name = filename || `IMG_${this.media.length + 1}.jpg`;
+    const file: Medium = {
+      id,
+      mimetype,
+      type: mimetype.startsWith('video/') ? 2 : 1,
+      filename: name,
+      variants: [
+        {
+          type: 1,
+          mimetype: 'image/png',
+          locations: [{ location: `https://cdn3.fansly.com/media/${id}/preview.png` }],
+        },
+      ],
+    };
+    const medium = this.offer(file, { customFilename: name });
+    const albums = this.albums.filter(({ title }) => title === 'All' || title === album);
+    for (const { accountMediaIds } of albums) accountMediaIds.push(medium.id);
+    this.world.changed();
+    return medium;
+  }
+
+  /** Offers a file once more, as for a priced message. */
+  offer(media: Medium, fields: Partial<AccountMedium> = {}): AccountMedium {
+    const medium: AccountMedium = {
+      id: this.world.nextId(),
+      accountId: this.id,
+      mediaId: media.id,
+      previewId: null,
+      customFilename: '',
+      createdAt: this.world.now(),
+      price: 0,
+      permissionFlags: 0,
+      permissions: { permissionFlags: [] },
+      whitelist: [],
+      purchased: false,
+      media,
+      preview: null,
+      ...fields,
+    };
+    this.media.push(medium);
+    return medium;
+  }
+
+  bundle(fields: Pick<Bundle, 'accountMediaIds'> & Partial<Bundle>): Bundle {
+    const bundle: Bundle = {
+      id: this.world.nextId(),
+      accountId: this.id,
+      createdAt: this.world.now(),
+      price: 0,
+      permissionFlags: 0,
+      permissions: { permissionFlags: [] },
+      whitelist: [],
+      purchased: false,
+      ...fields,
+    };
+    this.bundles.push(bundle);
+    return bundle;
+  }
+
+  file(mediaId: string): Medium | undefined {
+    return this.media.find((medium) => medium.mediaId === mediaId)?.media;
+  }
+
+  /** An entry of the ledger, now or `at` another time (milliseconds). */
+  earn(kind: EarningKind, fan: Account, cents: number, at = this.world.now()): Earning {
+    const entry = earning(at, kind, fan.id, cents);
+    this.earnings.push(entry);
+    this.world.changed();
+    return entry;
+  }
+}
+
+export const priced = (price: number): { permissionFlags: PermissionFlag[] } => ({
+  permissionFlags: [{ type: 0, flags: 9, price, metadata: '{"1":"{}"}' }],
+});
