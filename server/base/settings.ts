@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { readPilotHandle } from '../../shared/agent-pilot.ts';
 import { fanslySite } from '../../shared/fansly.ts';
 import { productDomain } from '../../shared/product.ts';
 
@@ -34,7 +35,10 @@ export interface Settings {
   skipLegacyCreatorImport: boolean;
   /** The user's home folder, where an older database may lie. */
   home: string;
+  /** The agency has Fansly's written approval for automatic replies. Without it the agent sends nothing by itself. */
   fanslyAutomationApproved: boolean;
+  /** The Fansly handle of the one creator that the agent works for. */
+  pilotHandle: string;
   /** Sources for the content-security policy, without their scheme. */
   fanslyDomain: string;
   productDomain: string;
@@ -91,6 +95,7 @@ export function readSettings(
     skipLegacyCreatorImport: env.DOVRA_SKIP_LEGACY_CREATOR_MIGRATION === '1',
     home: env.HOME || env.USERPROFILE || '',
     fanslyAutomationApproved: env.DOVRA_FANSLY_AUTOMATION_APPROVED === '1',
+    pilotHandle: readPilotHandle(env),
     fanslyDomain: new URL(fanslySite.webOrigin).hostname,
     productDomain,
   };
