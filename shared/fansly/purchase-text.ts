@@ -1,0 +1,68 @@
+/** Sentences that tell of a sale, such as "Sam has purchased your media for $15". */
+import { lastAmount } from './amounts.ts';
+
+/** One purchase or tip, as a page or Fansly's own messages tell of it. */
+export interface PurchaseSignal {
+  /** 1 to 100,000,000. */
+  amountCents: number;
+  amount: number;
+  currency: string;
+  /** At most 80 characters, without an "@"; `UNKNOWN_BUYER` when nobody is named. */
+  buyer: string;
+  kind: 'tip' | 'purchase';
+  rawText: string;
+  detectedAt: string;
+  fanslyMediaId: string;
+  /** The same whenever the same sale is seen again. */
+  fingerprint: string;
+}
+
+export const UNKNOWN_BUYER = 'En kund';
+export const MAX_PURCHASE_TEXT = 320;
+
+export const PURCHASE_WORDS =
+  /\b(purchased?|bought|unlocked|paid\s+for|opened|tipped|tipping|sent\s+(you\s+)?a\s+tip|media[\s_-]?sale)\b/i;
+export const TIP_WORDS = /\b(tipped|tipping|sent\s+(you\s+)?a\s+tip|tip[\s_-]?received)\b/i;
+const BUYER =
+  /^\(?\s*(.{1,80}?)\s*\)?\s+(?:has\s+)?(?:purchased|bought|unlocked|paid\s+for|opened|tipped|sent\s+(?:you\s+)?a\s+tip)\b/i;
+
+/** White space becomes single blanks. What is missing, empty, zero or false has no text. */
+export const cleanPurchaseText = (value: unknown, max = MAX_PURCHASE_TEXT): string =>
+  (value ? String(value as string) : '').replace(/\s+/g, ' ').trim().slice(0, max);
+
+export interface PurchaseTextOptions {
+  detectedAt: string;
+  /** Where the text was seen. It keeps equal texts of different places apart. */
+  sourceUrl?: string;
+  buyer?: string;
+  /** What Fansly knows the sale by. */
+  id?: unknown;
+  fanslyMediaId?: unknown;
+}
+
+export function parsePurchaseText(value: unknown, options: PurchaseTextOptions): PurchaseSignal | null {
+  const text = cleanPurchaseText(value);
+  const money = text.length >= 8 && PURCHASE_WORDS.test(text) ? lastAmount(text) : null;
+  if (!money || money.amount <= 0 || money.amount > 1_000_000) return null;
+
+  const buyer = cleanPurchaseText(options.buyer || BUYER.exec(text)?.[1], 80).replace(/^@/, '');
+  const id = cleanPurchaseText(options.id, 180);
+  return {
+    amountCents: Math.round(money.amount * 100),
+    amount: money.amount,
+    currency: money.currency,
+    buyer: buyer || UNKNOWN_BUYER,
+    kind: TIP_WORDS.test(text) ? 'tip' : 'purchase',
+    rawText: text,
+    detectedAt: options.detectedAt,
+    fanslyMediaId: cleanPurchaseText(options.fanslyMediaId, 180),
+    fingerprint: `fansly:${id || purchaseTextHash(`${options.sourceUrl || 'live'}:${text}`)}`,
+  };
+}
+
+/** 32-bit FNV-1a over the first unit of each character, in base 36. */
+export function purchaseTextHash(text: string): string {
+  let hash = 2_166_136_261;
+  for (const character of text) hash = Math.imul(hash ^ character.charCodeAt(0), 16_777_619);
+  return (hash >>> 0).toString(36);
+}
