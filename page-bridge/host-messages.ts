@@ -1,9 +1,8 @@
+import { HOST_CHANNEL, type HostMessages } from '../shared/fansly/host-messages.ts';
 import type { PageContext } from './context.ts';
 
-export type HostMessageType = 'snapshot' | 'earnings-api' | 'stage-composer-result';
-
 /** Tells the app window that embeds this page. A hidden page has no such window, and nobody hears it. */
-export type SendToHost = (type: HostMessageType, fields: object) => void;
+export type SendToHost = <Type extends keyof HostMessages>(type: Type, fields: HostMessages[Type]) => void;
 
 export function createSendToHost({
   shell,
@@ -12,7 +11,7 @@ export function createSendToHost({
   clock,
 }: Pick<PageContext, 'shell' | 'window' | 'document' | 'clock'>): SendToHost {
   return (type, fields) =>
-    shell.sendToEmbedder('fansly:webview', {
+    shell.sendToEmbedder(HOST_CHANNEL, {
       type,
       payload: { url: window.location.href, title: document.title, ...fields },
       sentAt: clock.now(),

@@ -6,7 +6,6 @@ import type { PageContext } from '../context.ts';
 import type { Gateway, RequestPriority } from '../gateway/gateway.ts';
 import { joinRunning } from '../join-running.ts';
 import {
-  firstText,
   groupIdOf,
   MESSAGING_GROUPS_PATH,
   messagingPayloadAccounts,
@@ -49,6 +48,8 @@ export function createChatIdentities({
   isMessagesView,
 }: IdentityNeeds): ChatIdentities {
   const identities = new Map<string, FanIdentity>();
+  /** The accounts that Fansly itself named. What is sold goes to them, whatever a link on the page says. */
+  const partners = new Map<string, string>();
   /** When a group was last looked for: one that isn't among the newest would be asked for all the time. */
   const lookedFor = new Map<string, number>();
   const remembered: (() => void)[] = [];
@@ -65,7 +66,10 @@ export function createChatIdentities({
       .filter(groupIdOf)
       .map((row) => normalizeMessagingIdentity(groupIdOf(row), row, accounts))
       .filter(({ verified }) => verified);
-    found.forEach(remember);
+    for (const identity of found) {
+      remember(identity);
+      partners.set(identity.groupId, identity.accountId);
+    }
     if (found.length > 0) {
       rememberedAt = clock.millis();
       for (const listener of remembered) listener();
@@ -123,16 +127,12 @@ export function createChatIdentities({
     groupId: string,
     { priority }: { priority?: RequestPriority } = {},
   ) {
-    const known = identities.get(groupId)?.accountId;
-    if (known || !groupId) return known ?? '';
     try {
-      const answer = await readGroups(priority);
-      rememberMessagingIdentities(answer);
-      const row = messagingPayloadRows(answer).find((entry) => groupIdOf(entry) === groupId);
-      return identities.get(groupId)?.accountId ?? firstText(row?.partnerAccountId);
+      if (groupId && !partners.has(groupId)) rememberMessagingIdentities(await readGroups(priority));
     } catch {
-      return '';
+      // Nobody is known then.
     }
+    return partners.get(groupId) ?? '';
   }
 
   return {

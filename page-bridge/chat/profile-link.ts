@@ -58,10 +58,12 @@ export function visibleChatProfileIdentity(
   document: Document,
   groupId: string,
   chat: ChatNames,
-  known?: FanIdentity,
+  cached?: FanIdentity,
 ): FanIdentity | null {
   const link = groupId ? selectFanslyProfileIdentityCandidate(visibleProfileLinks(document, chat)) : null;
   if (!link) return null;
+  // While the page changes chats, its header may have shown somebody else under this group.
+  const known = !cached?.source || cached.accountId === link.accountId ? cached : undefined;
   const named = cleanIdentity(/[\w.-]{2,}/.exec(link.label)?.[0], 40);
   return {
     groupId,

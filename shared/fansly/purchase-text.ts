@@ -28,7 +28,7 @@ const BUYER =
 
 /** White space becomes single blanks. What is missing, empty, zero or false has no text. */
 export const cleanPurchaseText = (value: unknown, max = MAX_PURCHASE_TEXT): string =>
-  (value ? String(value as string) : '').replace(/\s+/g, ' ').trim().slice(0, max);
+  (value ? String(value) : '').replace(/\s+/g, ' ').trim().slice(0, max);
 
 export interface PurchaseTextOptions {
   detectedAt: string;

@@ -1,0 +1,101 @@
+/** Whose page it is, and whether anybody is signed in. */
+import { cleanText } from '../dom/texts.ts';
+import type { PageView } from './page-view.ts';
+
+export interface ProfileIdentity {
+  profileHandle: string;
+  profileLooksLoaded: boolean;
+  followersCount: number;
+  subscribersCount: number;
+}
+
+export interface FanslyAuth {
+  requiresLogin: boolean;
+  verifiedLoggedIn: boolean;
+}
+
+const HANDLE = /@[\w.-]{2,40}/;
+const RANK = /#\d{1,6}\b/;
+const BALANCE = /\$\s?\d/;
+const AREAS =
+  /\b(profile|subscriptions|media vault|messages|notifications|creator hub|payments|leaderboard)\b/i;
+const COLLECTIONS = /\b(media collection|bookmarks)\b/i;
+const ACCOUNT_WORDS = /\b(likes|followers|subscribers)\b/i;
+const HELP_WORDS = /\b(lists|contact support|help center)\b/i;
+const FEED_WORDS = /\b(for you|subscribed|made for you|followers|subscribers|likes)\b/i;
+const MULTIPLIERS: Readonly<Record<string, number>> = { k: 1e3, m: 1e6, b: 1e9 };
+
+export function parseProfileCount(number: string, suffix = ''): number {
+  const value = Number(number.replaceAll(',', ''));
+  return value > 0 ? Math.round(value * (MULTIPLIERS[suffix.toLowerCase()] ?? 1)) : 0;
+}
+
+export function extractProfileCounts(text: string) {
+  const countOf = (word: string) => {
+    const found = new RegExp(String.raw`(\d[\d,.]*)\s*([KMB])?\s*\+?\s+${word}\b`, 'i').exec(text);
+    return found ? parseProfileCount(found[1]!, found[2]) : 0;
+  };
+  return { followersCount: countOf('Followers'), subscribersCount: countOf('Subscribers') };
+}
+
+export const profileHandleIn = (text: string): string => HANDLE.exec(text)?.[0] ?? '';
+
+export function profileIdentitySnapshot({ text }: PageView): ProfileIdentity {
+  const cleaned = cleanText(text);
+  const profileHandle = profileHandleIn(cleaned);
+  const isKnown = profileHandle !== '' || [BALANCE, RANK, COLLECTIONS].some((sign) => sign.test(cleaned));
+  return {
+    profileHandle,
+    profileLooksLoaded: AREAS.test(cleaned) || (ACCOUNT_WORDS.test(cleaned) && isKnown),
+    ...extractProfileCounts(cleaned),
+  };
+}
+
+export function isFanslyAuthPath(url: string): boolean {
+  return /^\/(login|signup|register|auth)(\/|$)/i.test(URL.parse(url)?.pathname ?? '');
+}
+
+export const hasFanslyLoggedInNavigation = (document: Document): boolean =>
+  document.querySelector(
+    '[href*="/messages"], [href*="/notifications"], [href*="/home"], nav a, [class*="nav" i] a',
+  ) !== null;
+
+/** What only a signed-in creator's page shows: a rank and a balance, or one of them beside the navigation. */
+export function hasFanslyAccountChrome({ text, document }: PageView): boolean {
+  const hasRank = RANK.test(text);
+  const hasBalance = BALANCE.test(text);
+  return hasRank && hasBalance ? true : (hasRank || hasBalance) && hasFanslyLoggedInNavigation(document);
+}
+
+const showsLoginForm = (text: string) => /username or email/i.test(text) && /password/i.test(text);
+
+export function fanslyAuthSnapshot(view: PageView, profile: ProfileIdentity): FanslyAuth {
+  const hasChrome = hasFanslyAccountChrome(view);
+  const requiresLogin =
+    isFanslyAuthPath(view.document.location.href) || (showsLoginForm(view.text) && !hasChrome);
+  const isStrong = profile.profileHandle !== '' && (hasChrome || profile.profileLooksLoaded);
+  return {
+    requiresLogin,
+    verifiedLoggedIn: !requiresLogin && (hasChrome || (isStrong && loggedInHint(view))),
+  };
+}
+
+/** A loose sign that somebody is signed in. */
+export function loggedInHint(view: PageView): boolean {
+  const { text, document } = view;
+  if (hasFanslyAccountChrome(view)) return true;
+  if (showsLoginForm(text)) return false;
+  if (view.composer || document.querySelector('[contenteditable="true"], [role="textbox"], textarea'))
+    return true;
+  const areas = ['messages', 'notifications', 'subscriptions', 'payments', 'bookmarks'];
+  if (document.querySelector(areas.map((area) => `[href*="${area}"]`).join())) return true;
+
+  const hasHandle = HANDLE.test(text);
+  const hasFigure = BALANCE.test(text) || RANK.test(text);
+  const showsAccount = hasHandle || hasFigure || ACCOUNT_WORDS.test(text);
+  return (
+    hasFigure ||
+    (showsAccount && [AREAS, COLLECTIONS, HELP_WORDS].some((words) => words.test(text))) ||
+    (hasHandle && FEED_WORDS.test(text))
+  );
+}

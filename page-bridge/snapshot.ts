@@ -1,0 +1,97 @@
+/** Tells the app window what the page shows right now. */
+import type { WebviewSnapshot } from '../shared/fansly/host-messages.ts';
+import type { ChatIdentities } from './chat/identities.ts';
+import type { OpenChat } from './chat/open-chat.ts';
+import { visibleChatProfileIdentity } from './chat/profile-link.ts';
+import type { PageContext } from './context.ts';
+import type { SendToHost } from './host-messages.ts';
+import { fanslyAuthSnapshot, loggedInHint, profileIdentitySnapshot } from './readers/account.ts';
+import { activeChatContext, composerRectSnapshot, isMessagesView } from './readers/chat.ts';
+import { onlineFansSnapshot } from './readers/online-fans.ts';
+import { viewPage, type PageView } from './readers/page-view.ts';
+import { unreadSnapshot } from './readers/unread.ts';
+import { extractVisibleRevenue } from './readers/visible-revenue.ts';
+
+interface SnapshotNeeds extends Pick<PageContext, 'document' | 'clock' | 'log'> {
+  sendToHost: SendToHost;
+  openChat: OpenChat;
+  identities: Pick<ChatIdentities, 'get' | 'remember' | 'scheduleMessagingIdentity'>;
+  /** The spend badges follow what the page shows. */
+  scheduleFanSpendTagRender: (delayMs: number) => void;
+}
+
+export function createSnapshot(needs: SnapshotNeeds): () => void {
+  const { document, clock, log, sendToHost, openChat, identities, scheduleFanSpendTagRender } = needs;
+  let lastRevenueLogSignature = '';
+
+  return function snapshot() {
+    const view = viewPage(document);
+    const chat = readChat(view);
+    scheduleFanSpendTagRender(chat.isChatOpen ? 30 : 90);
+
+    const unread = unreadSnapshot(view);
+    const profile = profileIdentitySnapshot(view);
+    sendToHost('snapshot', {
+      heading: visibleText('h1, h2'),
+      handle: visibleText('[class*="handle" i], [class*="username" i]'),
+      avatarUrl: avatarUrl(),
+      unreadCount: unread.count,
+      unreadObserved: unread.observed,
+      unreadSource: unread.source,
+      ...profile,
+      ...onlineFansSnapshot(view),
+      ...chat,
+      loggedInHint: loggedInHint(view),
+      ...fanslyAuthSnapshot(view, profile),
+      visibleRevenue: readRevenue(view),
+    });
+  };
+
+  function readChat(view: PageView) {
+    const context = activeChatContext(view);
+    const composerRect = composerRectSnapshot(view);
+    const isInMessages = isMessagesView(view);
+    // The list of chats shows rows of fans too; only a message field proves that one of them is open.
+    const isChatOpen = isInMessages && context.hasComposer === true && composerRect !== null;
+    const groupId = isChatOpen ? openChat.resolveActiveGroupId() : '';
+    const identity = groupId ? identify(groupId, context) : undefined;
+    return {
+      ...context,
+      activeChatGroupId: groupId,
+      activeChatAccountId: identity?.accountId ?? '',
+      activeChatHandle: identity?.handle || context.activeChatHandle || '',
+      activeChatName: identity?.displayName || context.activeChatName || identity?.handle || '',
+      activeChatAvatarUrl: identity?.avatarUrl ?? '',
+      activeChatIdentityVerified: identity?.verified ?? false,
+      isMessagesView: isInMessages,
+      isChatOpen,
+      composerRect,
+    };
+  }
+
+  function identify(groupId: string, context: ReturnType<typeof activeChatContext>) {
+    const known = identities.get(groupId);
+    const visible = visibleChatProfileIdentity(document, groupId, context, known);
+    if (visible) identities.remember(visible);
+    else identities.scheduleMessagingIdentity(groupId);
+    return visible ?? known;
+  }
+
+  function readRevenue(view: PageView): WebviewSnapshot['visibleRevenue'] {
+    const revenue = extractVisibleRevenue(view, clock);
+    if (!revenue.ok) return null;
+    const signature = JSON.stringify(revenue.totals);
+    if (signature !== lastRevenueLogSignature) log(`The page shows the month's revenue: ${signature}`);
+    lastRevenueLogSignature = signature;
+    return revenue;
+  }
+
+  const visibleText = (selector: string) => document.querySelector(selector)?.textContent?.trim() ?? '';
+
+  function avatarUrl() {
+    const image = document.querySelector<HTMLImageElement>(
+      'img[alt*="avatar" i], img[class*="avatar" i], [class*="avatar" i] img, header img',
+    );
+    return image?.src || null;
+  }
+}
