@@ -1,24 +1,69 @@
 /** Puts the bridge together: each part is made here, once, and knows only what it is given. */
+import { SNAPSHOT_REQUEST } from '../shared/fansly/host-messages.ts';
+import { bootWhenReady } from './boot.ts';
 import { createChatIdentities } from './chat/identities.ts';
-import { MESSAGING_GROUPS_PATH } from './chat/messaging-groups.ts';
 import { createOpenChat } from './chat/open-chat.ts';
 import type { PageContext } from './context.ts';
 import { createGateway } from './gateway/gateway.ts';
+import { routeFanslyAnswers } from './gateway/routes.ts';
+import { createSendToHost } from './host-messages.ts';
+import { createPurchaseAlerts } from './purchases/alerts.ts';
+import { createHeaderBalance } from './purchases/header-balance.ts';
+import { createNotificationsRead } from './purchases/notifications-read.ts';
+import { createToastReader } from './purchases/toasts.ts';
+import { activeChatContext, isMessagesView } from './readers/chat.ts';
+import { viewPage } from './readers/page-view.ts';
+import { createSnapshot } from './snapshot.ts';
 
 export function startBridge(context: PageContext): void {
-  const { shell, window } = context;
+  const { document, shell } = context;
+  const sendToHost = createSendToHost(context);
   const gateway = createGateway(context);
+
   const identities = createChatIdentities({
     ...context,
     gateway,
-    isMessagesView: () => window.location.pathname.startsWith('/messages'),
+    isMessagesView: () => isMessagesView(viewPage(document)),
   });
-  createOpenChat({ ...context, identities });
+  const openChat = createOpenChat({ ...context, identities });
 
-  gateway.onAnswer((address, answer) => {
-    if (address.pathname !== MESSAGING_GROUPS_PATH) return false;
-    identities.rememberMessagingIdentities(answer);
-    return true;
+  const { rememberPurchaseAlert } = createPurchaseAlerts({
+    ...context,
+    openChat,
+    identities,
+    readChat: () => activeChatContext(viewPage(document)),
+    refreshFanSpend: () => undefined,
   });
+  const balance = createHeaderBalance({ ...context, report: rememberPurchaseAlert });
+  const toasts = createToastReader({ ...context, report: rememberPurchaseAlert });
+  const notifications = createNotificationsRead({ ...context, gateway });
+
+  const snapshot = createSnapshot({
+    ...context,
+    sendToHost,
+    openChat,
+    identities,
+    scheduleFanSpendTagRender: () => undefined,
+  });
+  identities.onIdentified(snapshot);
+  routeFanslyAnswers({ gateway, identities, sendToHost });
+
+  shell.on('dovra:purchase-probe', () => {
+    void notifications.pollFanslyPurchaseNotifications({ force: true });
+  });
+  // Never a reason for a request: the shell would catch its headers, and send them again.
   shell.on('dovra-fansly-api-headers', (headers) => gateway.rememberFanslyApiHeaders(headers));
+  shell.on(SNAPSHOT_REQUEST, snapshot);
+
+  bootWhenReady({
+    ...context,
+    ...balance,
+    ...toasts,
+    snapshot,
+    begin() {
+      void identities.refreshMessagingIdentities({ force: true });
+      void notifications.pollFanslyPurchaseNotifications({ force: true });
+      notifications.schedulePurchaseNotificationPoll();
+    },
+  });
 }

@@ -5,7 +5,7 @@ const SHOW_ELEMENT = 1;
  * then those of each shadow root. The root counts too.
  */
 export function collectDeepNodes(selector: string, root: Document | Element | ShadowRoot): Element[] {
-  const document = root.ownerDocument ?? (root as Document);
+  const document = root.ownerDocument ?? root;
   const found: Element[] = 'matches' in root && root.matches(selector) ? [root] : [];
   visit(root);
   if ('shadowRoot' in root && root.shadowRoot) visit(root.shadowRoot);

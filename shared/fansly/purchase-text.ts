@@ -17,6 +17,20 @@ export interface PurchaseSignal {
   fingerprint: string;
 }
 
+/** What the script in a Fansly page reports on `dovra:purchase-detected`. */
+export interface PagePurchaseSignal extends PurchaseSignal {
+  /** Without one it was read off a toast. */
+  transport?: 'header-revenue';
+  /** The open chat, when the buyer is its fan; empty otherwise. */
+  chatGroupId: string;
+  chatAccountId: string;
+  chatHandle: string;
+  chatDisplayName: string;
+  chatIdentityVerified: boolean;
+  pageUrl: string;
+  pageTitle: string;
+}
+
 export const UNKNOWN_BUYER = 'En kund';
 export const MAX_PURCHASE_TEXT = 320;
 
@@ -26,9 +40,12 @@ export const TIP_WORDS = /\b(tipped|tipping|sent\s+(you\s+)?a\s+tip|tip[\s_-]?re
 const BUYER =
   /^\(?\s*(.{1,80}?)\s*\)?\s+(?:has\s+)?(?:purchased|bought|unlocked|paid\s+for|opened|tipped|sent\s+(?:you\s+)?a\s+tip)\b/i;
 
-/** White space becomes single blanks. What is missing, empty, zero or false has no text. */
+/** White space becomes single blanks. A missing value, a record and a zero have no text. */
 export const cleanPurchaseText = (value: unknown, max = MAX_PURCHASE_TEXT): string =>
-  (value ? String(value) : '').replace(/\s+/g, ' ').trim().slice(0, max);
+  (value && (typeof value === 'string' || typeof value === 'number') ? String(value) : '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, max);
 
 export interface PurchaseTextOptions {
   detectedAt: string;

@@ -1,0 +1,21 @@
+/** Where the answers to the bridge's own requests go, besides to who asked. */
+import type { ChatIdentities } from '../chat/identities.ts';
+import { MESSAGING_GROUPS_PATH } from '../chat/messaging-groups.ts';
+import type { SendToHost } from '../host-messages.ts';
+import type { Gateway } from './gateway.ts';
+
+interface RouteNeeds {
+  gateway: Pick<Gateway, 'onAnswer'>;
+  identities: Pick<ChatIdentities, 'rememberMessagingIdentities'>;
+  sendToHost: SendToHost;
+}
+
+export function routeFanslyAnswers({ gateway, identities, sendToHost }: RouteNeeds): void {
+  gateway.onAnswer((address, answer) => {
+    if (address.pathname !== MESSAGING_GROUPS_PATH) return false;
+    identities.rememberMessagingIdentities(answer);
+    return true;
+  });
+  // The app window hands it on to the shell, which reads the creator's revenue out of it.
+  gateway.onAnswer((address, payload) => sendToHost('earnings-api', { url: address.href, payload }));
+}

@@ -1,0 +1,54 @@
+/**
+ * Has Fansly tell its newest notifications. Nothing here reads the answer: the shell sees it pass, and finds the sales.
+ */
+import type { PageContext } from '../context.ts';
+import type { Gateway } from '../gateway/gateway.ts';
+
+const PURCHASE_NOTIFICATION_POLL_MS = 60_000;
+const PURCHASE_NOTIFICATION_MIN_GAP_MS = 30_000;
+
+export interface NotificationsRead {
+  /** True when Fansly answered; false when the read failed or wasn't due. */
+  pollFanslyPurchaseNotifications(options?: { force?: boolean }): Promise<boolean>;
+  /** Reads them every minute from now on. */
+  schedulePurchaseNotificationPoll(): void;
+}
+
+interface ReadNeeds extends Pick<PageContext, 'clock' | 'site'> {
+  gateway: Pick<Gateway, 'dovraFanslyFetch' | 'readFanslyApiHeaders' | 'hasAuthorization' | 'isCoolingDown'>;
+}
+
+export function createNotificationsRead({ clock, site, gateway }: ReadNeeds): NotificationsRead {
+  const address = `${site.apiOrigin}/api/v1/notifications?before=0&after=0&type=&ngsw-bypass=true`;
+  let isReading = false;
+  let startedAt = 0;
+
+  async function pollFanslyPurchaseNotifications({ force = false } = {}) {
+    const gap = force ? PURCHASE_NOTIFICATION_MIN_GAP_MS : PURCHASE_NOTIFICATION_POLL_MS - 100;
+    const isDue = clock.millis() - startedAt >= gap;
+    if (isReading || !isDue || gateway.isCoolingDown() || !gateway.hasAuthorization()) return false;
+    isReading = true;
+    startedAt = clock.millis();
+    try {
+      const response = await gateway.dovraFanslyFetch(address, {
+        credentials: 'include',
+        cache: 'no-store',
+        headers: gateway.readFanslyApiHeaders(),
+      });
+      await response.arrayBuffer();
+      return response.ok;
+    } catch {
+      return false;
+    } finally {
+      isReading = false;
+    }
+  }
+
+  function schedulePurchaseNotificationPoll() {
+    clock.after(PURCHASE_NOTIFICATION_POLL_MS, () => {
+      void pollFanslyPurchaseNotifications().then(schedulePurchaseNotificationPoll);
+    });
+  }
+
+  return { pollFanslyPurchaseNotifications, schedulePurchaseNotificationPoll };
+}
