@@ -11,7 +11,7 @@ const layer = (files, forbidden, behindDoor = []) => ({
       {
         patterns: [
           ...forbidden.map((name) => ({
-            regex: `^(\\.\\./)+${name}/(?!.*\\?script$)`,
+            regex: `^(\\.\\./)+${name}(\\.ts$|/(?!.*\\?script$))`,
             message: `${files[0]} may not depend on ${name}`,
           })),
           ...behindDoor.map((name) => ({
@@ -41,6 +41,9 @@ const serverFolders = [
 ];
 // core sees only the doors of the folders that have routes.
 const foldersWithDoor = serverFolders.slice(serverFolders.indexOf('analytics'), -1);
+// Folders of screens know the shell and nothing of each other.
+const outsideRenderer = ['server', 'desktop', 'page-bridge', 'testing'];
+const screenFolders = ['account', 'workspace', 'agent', 'analytics'];
 
 export default tseslint.config(
   { ignores: ['build/', 'dist/', 'data/', 'coverage/'] },
@@ -59,7 +62,14 @@ export default tseslint.config(
   layer(['shared/**/*.ts'], ['server', 'desktop', 'renderer', 'page-bridge', 'testing']),
   layer(['server/**/*.ts'], outsideServer),
   layer(['desktop/**/*.ts'], ['server', 'renderer', 'page-bridge', 'testing']),
-  layer(['renderer/**/*.{ts,tsx}'], ['server', 'desktop', 'page-bridge', 'testing']),
+  layer(['renderer/**/*.{ts,tsx}'], outsideRenderer),
+  layer(['renderer/shell/**/*.{ts,tsx}'], [...outsideRenderer, ...screenFolders, 'screens']),
+  ...screenFolders.map((folder) =>
+    layer(
+      [`renderer/${folder}/**/*.{ts,tsx}`],
+      [...outsideRenderer, ...screenFolders.filter((other) => other !== folder), 'screens'],
+    ),
+  ),
   layer(['page-bridge/**/*.ts'], ['server', 'desktop', 'renderer', 'testing']),
   ...serverFolders.map((folder, index) =>
     layer([`server/${folder}/**/*.ts`], [...outsideServer, ...serverFolders.slice(index + 1)]),

@@ -4,6 +4,7 @@ import '@mantine/core/styles/global.layer.css';
 import './shell/ui/tokens.css';
 import './shell/ui/base.css';
 import { createRoot } from 'react-dom/client';
+import { screenGroups } from './screens.ts';
 import { AppRoot } from './shell/app-root.tsx';
 import { createAppWindow, startAppWindow } from './shell/app-window.ts';
 import { browserEnvironment } from './shell/environment.ts';
@@ -17,6 +18,7 @@ const theme = readStoredTheme(
   () => window.matchMedia('(prefers-color-scheme: light)').matches,
 );
 const app = createAppWindow(environment, theme);
+const groups = screenGroups.map((create) => create(app));
 
 /** Before the first paint and on every change, so that no frame shows the wrong colours. */
 function showPreferences({ language, theme }: PreferencesState) {
@@ -31,7 +33,7 @@ app.preferences.state.subscribe(showPreferences);
 createRoot(document.getElementById('root')!).render(
   <AppErrorBoundary>
     <WindowsTitleBar bridge={environment.bridge} />
-    <AppRoot app={app} />
+    <AppRoot app={app} groups={groups} />
   </AppErrorBoundary>,
 );
-startAppWindow(app, window);
+startAppWindow(app, groups, window);

@@ -1,6 +1,7 @@
 import { lazy, Suspense, useDeferredValue } from 'react';
 import { useStore } from 'zustand';
 import type { AppWindow } from './app-window.ts';
+import type { ScreenGroup } from './screen-group.ts';
 import type { AuthState } from './state/session.ts';
 import { TextsProvider } from './texts/texts.tsx';
 import { WorkspaceLoadingScreen } from './ui/brand.tsx';
@@ -11,14 +12,19 @@ const AuthScreen = lazy(() => import('./auth/auth-screen.tsx'));
 const CloudUnavailableScreen = lazy(() => import('./auth/cloud-unavailable-screen.tsx'));
 const DesktopShellView = lazy(() => import('./views/desktop-shell-view.tsx'));
 
-export function AppRoot({ app }: { app: AppWindow }) {
+interface AppRootProps {
+  app: AppWindow;
+  groups: readonly ScreenGroup[];
+}
+
+export function AppRoot({ app, groups }: AppRootProps) {
   const { language, theme } = useStore(app.preferences.state);
   return (
     <Look theme={theme}>
       <TextsProvider language={language}>
         <AppWindowProvider value={app}>
           <Suspense fallback={<WorkspaceLoadingScreen />}>
-            <CurrentScreen />
+            <CurrentScreen groups={groups} />
           </Suspense>
         </AppWindowProvider>
       </TextsProvider>
@@ -26,7 +32,7 @@ export function AppRoot({ app }: { app: AppWindow }) {
   );
 }
 
-function CurrentScreen() {
+function CurrentScreen({ groups }: Pick<AppRootProps, 'groups'>) {
   const { session } = useAppWindow();
   // The screen that shows stays until the next one is loaded: a fallback between the two would hold it up.
   switch (useDeferredValue(screenFor(useAuth()))) {
@@ -37,7 +43,7 @@ function CurrentScreen() {
     case 'signed-out':
       return <AuthScreen />;
     case 'signed-in':
-      return <DesktopShellView />;
+      return <DesktopShellView groups={groups} />;
   }
 }
 

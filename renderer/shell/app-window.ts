@@ -4,11 +4,12 @@ import { createService, type Service } from './data/service.ts';
 import type { Environment } from './environment.ts';
 import { createPurchaseChime } from './live/chime.ts';
 import { createNotices, type Notices } from './live/notices.ts';
-import { joinRealtime, realtimeHandlers } from './live/realtime.ts';
+import { joinRealtime, type RealtimeHandlers } from './live/realtime.ts';
 import { createDiagnosticsReporter, platformName, watchForFaults } from './live/telemetry.ts';
 import { watchForUpdates } from './live/update-checks.ts';
 import { whileSignedIn } from './live/while-signed-in.ts';
 import { keepAccountLanguage } from './state/account-language.ts';
+import type { ScreenGroup } from './screen-group.ts';
 import { createCreatorSync, type CreatorSync } from './state/creator-sync.ts';
 import { createNavigation, type Navigation } from './state/navigation.ts';
 import { createPreferences, type Preferences, type Theme } from './state/preferences.ts';
@@ -88,24 +89,28 @@ export function createAppWindow(environment: Environment, theme: Theme): AppWind
 }
 
 /** Starts what keeps the window in step with the service and the desktop shell, for the life of the page. */
-export function startAppWindow(app: AppWindow, window: Window) {
+export function startAppWindow(app: AppWindow, groups: readonly ScreenGroup[], window: Window) {
   const { environment, navigation, notices, preferences, service, session, sync, workspace } = app;
   const { bridge, clock } = environment;
 
   notices.start();
   preferences.start();
   watchForUpdates(bridge, clock, window);
-  whileSignedIn(session, ({ agency }) => {
-    const owner = isOwner(agency);
+  whileSignedIn(session, (identity) => {
+    const owner = isOwner(identity.agency);
     void workspace.loadCreators();
     if (owner) void workspace.loadEmployees();
     bridge.notifyAuthenticated?.();
     const stopFollowing = sync.follow();
     // The service admits only owners to the channel.
-    const leaveRealtime = owner ? joinRealtime(realtimeHandlers(workspace, bridge)) : undefined;
+    const leaveRealtime = owner
+      ? joinRealtime([ownRealtime(app), ...groups.map(({ realtime = {} }) => realtime)])
+      : undefined;
+    const stopGroups = groups.map((group) => group.whileSignedIn?.(identity));
     return () => {
       stopFollowing();
       leaveRealtime?.();
+      stopGroups.forEach((stop) => stop?.());
     };
   });
   announceCreatorSwitches(app);
@@ -122,6 +127,12 @@ export function startAppWindow(app: AppWindow, window: Window) {
 
   session.start();
 }
+
+const ownRealtime = ({ workspace, environment: { bridge } }: AppWindow): RealtimeHandlers => ({
+  'creators:update': (creators) => workspace.creators.set(creators),
+  // The shell knows which purchases it has announced already, so it decides whether this one is news.
+  'purchase:detected': (purchase) => bridge.notifyPurchaseAlert?.(purchase),
+});
 
 /** The shell secures a creator's Fansly session when the user turns to that creator. */
 function announceCreatorSwitches({ environment, navigation, session }: AppWindow) {

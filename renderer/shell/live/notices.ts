@@ -17,7 +17,6 @@ export interface Notices {
   state: StoreApi<NoticesState>;
   start(): void;
   hidePurchase(): void;
-  openFansly(creatorId?: number | null): void;
 }
 
 export function createNotices(
@@ -29,10 +28,6 @@ export function createNotices(
   const state = createStore<NoticesState>(() => ({ purchase: null, sessions: [] }));
   let hiding: Timer | undefined;
 
-  const openFansly = (creatorId?: number | null) => {
-    if (creatorId) navigation.selectCreator(creatorId);
-    navigation.show('fansly');
-  };
   const hidePurchase = () => {
     hiding?.cancel();
     state.setState({ purchase: null });
@@ -43,7 +38,6 @@ export function createNotices(
   return {
     state,
     hidePurchase,
-    openFansly,
     start() {
       bridge.onPurchaseAlert?.((purchase) => {
         playChime();
@@ -51,8 +45,8 @@ export function createNotices(
         state.setState({ purchase });
         hiding = clock.after(toastTime, hidePurchase);
       });
-      bridge.onPurchaseOpen?.(({ creatorId }) => openFansly(creatorId));
-      bridge.onFanslySessionOpen?.(({ creatorId }) => openFansly(creatorId));
+      bridge.onPurchaseOpen?.(({ creatorId }) => navigation.openFansly(creatorId));
+      bridge.onFanslySessionOpen?.(({ creatorId }) => navigation.openFansly(creatorId));
       if (!bridge.onFanslySessionState) return;
       // Changes that arrive before the first answer are newer than what it holds.
       const changed = new Set<number>();

@@ -1,30 +1,30 @@
 import type { CreatorWithStats } from '../../../shared/creators.ts';
-import type { DesktopBridge } from '../../../shared/desktop-bridge.ts';
-import type { Workspace } from '../state/workspace.ts';
+import type { DashboardPayload } from '../../../shared/dashboard.ts';
 
-/** What the service pushes, by event; each screen that shows live data adds its own. */
+/** What the service pushes, by event. */
 export interface RealtimeEvents {
+  /** The channel is open, for the first time or again: what was pushed meanwhile is lost. */
+  connect: void;
   'creators:update': CreatorWithStats[];
+  'dashboard:update': DashboardPayload;
+  'dashboard:update:creator': { creatorId: number; dashboard: DashboardPayload; isRealtime: boolean };
+  'fan:update': unknown;
   'purchase:detected': unknown;
 }
 
-export type RealtimeHandlers = { [Event in keyof RealtimeEvents]: (payload: RealtimeEvents[Event]) => void };
-
-export const realtimeHandlers = (workspace: Workspace, bridge: DesktopBridge): RealtimeHandlers => ({
-  'creators:update': (creators) => workspace.creators.set(creators),
-  // The shell knows which purchases it has announced already, so it decides whether this one is news.
-  'purchase:detected': (purchase) => bridge.notifyPurchaseAlert?.(purchase),
-});
+export type RealtimeHandlers = { [Event in keyof RealtimeEvents]?: (payload: RealtimeEvents[Event]) => void };
 
 /** Joins the agency's channel with the session cookie; the client's code is only loaded for those who may. */
-export function joinRealtime(handlers: RealtimeHandlers): () => void {
+export function joinRealtime(listeners: readonly RealtimeHandlers[]): () => void {
   let stopped = false;
   let leave: (() => void) | undefined;
   void import('socket.io-client').then(
     ({ io }) => {
       if (stopped) return;
       const socket = io({ withCredentials: true });
-      for (const [event, handler] of Object.entries(handlers)) socket.on(event, handler);
+      for (const [event, handler] of listeners.flatMap((handlers) => Object.entries(handlers))) {
+        socket.on(event, handler);
+      }
       leave = () => socket.disconnect();
     },
     () => undefined,

@@ -2,6 +2,7 @@ import { readObject, type Service } from '../data/service.ts';
 import type { PublicUser } from '../../../shared/accounts.ts';
 import type { Preferences } from './preferences.ts';
 import type { Session } from './session.ts';
+import { isLanguage } from '../texts/texts.tsx';
 
 /**
  * Keeps the window's and the account's language the same. A window that had none yet takes the account's;
@@ -19,7 +20,7 @@ export function keepAccountLanguage(service: Service, session: Session, preferen
     const account = auth.user.preferredLanguage;
     if (adopt) {
       adopt = false;
-      preferences.setLanguage(account);
+      if (isLanguage(account)) preferences.setLanguage(account);
     }
     const { language } = preferences.state.getState();
     // A refused update is not tried again until one of the two languages changes.

@@ -2,17 +2,21 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import { localDayKey } from '../calendar.ts';
 import type { MemoryStorage } from '../memory-storage.ts';
 
-export type ViewId =
-  | 'overview'
-  | 'fansly'
-  | 'creators'
-  | 'employees'
-  | 'scripts'
-  | 'revenue-lab'
-  | 'agent'
-  | 'analytics'
-  | 'income'
-  | 'settings';
+/** In the order of the rail. */
+export const viewIds = [
+  'overview',
+  'fansly',
+  'creators',
+  'employees',
+  'scripts',
+  'revenue-lab',
+  'agent',
+  'analytics',
+  'income',
+  'settings',
+] as const;
+
+export type ViewId = (typeof viewIds)[number];
 
 export interface NavigationState {
   /** The view last asked for. Which screen it leads to, the shell decides from what the user may open. */
@@ -36,6 +40,8 @@ export interface Navigation {
   state: StoreApi<NavigationState>;
   show(view: ViewId): void;
   selectCreator(id: number | string): void;
+  /** Shows a creator's Fansly page, or the one that was in front. */
+  openFansly(creatorId?: number | string | null): void;
   /** Marks the welcome dialog for the page that follows the registration. */
   expectWelcome(): void;
   closeWelcome(view?: ViewId): void;
@@ -56,10 +62,17 @@ export function createNavigation(memory: MemoryStorage): Navigation {
   state.subscribe(remember);
   const forgetWelcome = () => memory.removeItem('crmWelcomePending');
 
+  const show = (view: ViewId) => state.setState({ view });
+  const selectCreator = (id: number | string) => state.setState({ activeCreatorId: String(id) });
+
   return {
     state,
-    show: (view) => state.setState({ view }),
-    selectCreator: (id) => state.setState({ activeCreatorId: String(id) }),
+    show,
+    selectCreator,
+    openFansly(creatorId) {
+      if (creatorId) selectCreator(creatorId);
+      show('fansly');
+    },
     expectWelcome: () => memory.setItem('crmWelcomePending', '1'),
     closeWelcome(view) {
       forgetWelcome();

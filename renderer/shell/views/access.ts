@@ -1,7 +1,7 @@
 import type { ResourceState } from '../data/resource.ts';
 import type { CreatorSets } from '../state/creator-sets.ts';
 import type { ViewId } from '../state/navigation.ts';
-import type { View } from './views.ts';
+import type { View } from '../screen-group.ts';
 
 type Entry = Pick<View, 'id' | 'ownersOnly' | 'needsCreator'>;
 

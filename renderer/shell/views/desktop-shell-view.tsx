@@ -1,5 +1,6 @@
-import { useDeferredValue, useEffect } from 'react';
+import { Suspense, useDeferredValue, useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
+import { viewsOf, type ScreenGroup } from '../screen-group.ts';
 import { isOwner } from '../state/session.ts';
 import { useTexts } from '../texts/texts.tsx';
 import { LoadFailure } from '../ui/load-failure.tsx';
@@ -10,11 +11,11 @@ import { PurchaseToast } from './purchase-toast.tsx';
 import { Rail } from './rail.tsx';
 import { SessionNotice } from './session-notice.tsx';
 import { ScreenLoading } from '../ui/screen-loading.tsx';
-import { views } from './views.ts';
 import { WelcomeTour } from './welcome-tour.tsx';
 
 /** The signed-in window: the rail, the current view's screen, and what lies over them. */
-export default function DesktopShellView() {
+export default function DesktopShellView({ groups }: { groups: readonly ScreenGroup[] }) {
+  const views = useMemo(() => viewsOf(groups), [groups]);
   const { navigation, workspace } = useAppWindow();
   const { say } = useTexts();
   const { agency } = useAuth();
@@ -32,7 +33,7 @@ export default function DesktopShellView() {
   const shown = useDeferredValue(current);
   return (
     <div className={styles.shell}>
-      <Rail current={current} />
+      <Rail views={views} current={current} />
       <main className={styles.work} tabIndex={-1}>
         <SessionNotice />
         {creators.status === 'failed' && (
@@ -40,11 +41,28 @@ export default function DesktopShellView() {
             {say('Your creators could not be loaded.', 'Modellerna kunde inte laddas.')}
           </LoadFailure>
         )}
-        {shown ? <shown.Screen key={shown.id} /> : <ScreenLoading />}
+        {views
+          .filter(({ staysMounted }) => staysMounted)
+          .map(({ id, Screen }) => (
+            <div key={id} className={styles.lasting} inert={shown?.id !== id}>
+              <Suspense>
+                <Screen />
+              </Suspense>
+            </div>
+          ))}
+        {!shown && <ScreenLoading />}
+        {shown && !shown.staysMounted && <shown.Screen key={shown.id} />}
       </main>
       {creators.status === 'ready' && (
         <WelcomeTour view={current?.id} firstCreatorRequired={creators.kept.length === 0} />
       )}
+      {groups
+        .flatMap(({ overlays = [] }) => overlays)
+        .map((Overlay, index) => (
+          <Suspense key={index}>
+            <Overlay />
+          </Suspense>
+        ))}
       <PurchaseToast />
     </div>
   );

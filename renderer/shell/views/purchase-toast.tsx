@@ -6,7 +6,7 @@ import styles from './purchase-toast.module.css';
 
 export function PurchaseToast() {
   const { say } = useTexts();
-  const { notices } = useAppWindow();
+  const { navigation, notices } = useAppWindow();
   const purchase = useStore(notices.state, (state) => state.purchase);
   return (
     <div className={styles.place} role="status">
@@ -16,7 +16,7 @@ export function PurchaseToast() {
           className={styles.toast}
           aria-label={say('Open Fansly purchase', 'Öppna Fansly-köpet')}
           onClick={() => {
-            notices.openFansly(purchase.creatorId);
+            navigation.openFansly(purchase.creatorId);
             notices.hidePurchase();
           }}
         >

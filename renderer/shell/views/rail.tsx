@@ -1,12 +1,17 @@
+import type { View } from '../screen-group.ts';
 import { isOwner } from '../state/session.ts';
 import { useTexts } from '../texts/texts.tsx';
 import { BrandLogo } from '../ui/brand.tsx';
 import { useAppWindow, useAuth, useCreators } from '../window-context.tsx';
 import { railEntries } from './access.ts';
 import styles from './rail.module.css';
-import { views, type View } from './views.ts';
 
-export function Rail({ current }: { current: View | undefined }) {
+interface RailProps {
+  views: readonly View[];
+  current: View | undefined;
+}
+
+export function Rail({ views, current }: RailProps) {
   const { t, say } = useTexts();
   const { navigation } = useAppWindow();
   const { agency } = useAuth();
@@ -14,7 +19,7 @@ export function Rail({ current }: { current: View | undefined }) {
   return (
     <nav className={styles.rail} aria-label={say('Main navigation', 'Huvudnavigering')}>
       <BrandLogo compact />
-      {railEntries(views, isOwner(agency), creators).map(({ id, label, Icon, locked }) => {
+      {railEntries(views, isOwner(agency), creators).map(({ id, label, Icon, Badge, locked }) => {
         const name = say(...label);
         return (
           <button
@@ -29,6 +34,7 @@ export function Rail({ current }: { current: View | undefined }) {
           >
             <Icon size={21} stroke={1.5} aria-hidden="true" />
             <span>{name}</span>
+            {Badge && <Badge />}
           </button>
         );
       })}

@@ -8,7 +8,7 @@ import styles from './session-notice.module.css';
 /** Names the first creator whose Fansly session needs a new login. */
 export function SessionNotice() {
   const { say } = useTexts();
-  const { notices } = useAppWindow();
+  const { navigation, notices } = useAppWindow();
   const [first, ...others] = useStore(notices.state, ({ sessions }) => sessions);
   if (!first) return null;
   const count = others.length;
@@ -26,7 +26,7 @@ export function SessionNotice() {
         {count > 0 &&
           ` ${say(`${count} more creator needs reconnecting.`, `Ytterligare ${count} modell behöver kopplas.`)}`}
       </p>
-      <Button size="xs" variant="default" onClick={() => notices.openFansly(first.creatorId)}>
+      <Button size="xs" variant="default" onClick={() => navigation.openFansly(first.creatorId)}>
         {say('Open Fansly', 'Öppna Fansly')}
       </Button>
     </div>

@@ -1,11 +1,11 @@
 import { Button, Checkbox, NativeSelect, TextInput } from '@mantine/core';
 import type { CreatorWithStats } from '../../../shared/creators.ts';
-import type { InviteForm } from '../state/workspace.ts';
-import { useTexts } from '../texts/texts.tsx';
-import { DesktopModal, ModalActions } from '../ui/modal.tsx';
-import { Notice } from '../ui/notice.tsx';
-import { WorkButton } from '../ui/work-button.tsx';
-import { Initial } from '../ui/initial.tsx';
+import type { InviteForm } from '../../shell/state/workspace.ts';
+import { useTexts } from '../../shell/texts/texts.tsx';
+import { DesktopModal, ModalActions } from '../../shell/ui/modal.tsx';
+import { Notice } from '../../shell/ui/notice.tsx';
+import { WorkButton } from '../../shell/ui/work-button.tsx';
+import { Initial } from '../../shell/ui/initial.tsx';
 import styles from './invite-dialog.module.css';
 
 export const emptyInvite: InviteForm = { displayName: '', role: 'manager', email: '', creatorIds: [] };

@@ -1,8 +1,8 @@
 import { Button } from '@mantine/core';
 import type { TeamItem } from '../../../shared/accounts.ts';
 import type { CreatorWithStats } from '../../../shared/creators.ts';
-import { useTexts, type Texts } from '../texts/texts.tsx';
-import { Initial } from '../ui/initial.tsx';
+import { useTexts, type Texts } from '../../shell/texts/texts.tsx';
+import { Initial } from '../../shell/ui/initial.tsx';
 import { assignedCreatorNames } from './team-rows.ts';
 import styles from './team-table.module.css';
 

@@ -1,8 +1,8 @@
 import { Button } from '@mantine/core';
 import type { AuditEvent } from '../../../shared/accounts.ts';
-import { localDateTime } from '../format.ts';
-import { useTexts } from '../texts/texts.tsx';
-import { Notice } from '../ui/notice.tsx';
+import { localDateTime } from '../../shell/format.ts';
+import { useTexts } from '../../shell/texts/texts.tsx';
+import { Notice } from '../../shell/ui/notice.tsx';
 import styles from './activity-log.module.css';
 import type { useActivityLog } from './use-activity-log.ts';
 

@@ -1,5 +1,5 @@
-import { useTexts } from '../texts/texts.tsx';
-import { WorkButton } from '../ui/work-button.tsx';
+import { useTexts } from '../../shell/texts/texts.tsx';
+import { WorkButton } from '../../shell/ui/work-button.tsx';
 import { ActivityLog } from './activity-log.tsx';
 import { Row, Rows, Section } from './section.tsx';
 import { TwoFactor } from './two-factor.tsx';

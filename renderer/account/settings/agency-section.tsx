@@ -1,6 +1,6 @@
 import { TextInput } from '@mantine/core';
-import { useTexts } from '../texts/texts.tsx';
-import { useAuth } from '../window-context.tsx';
+import { useTexts } from '../../shell/texts/texts.tsx';
+import { useAuth } from '../../shell/window-context.tsx';
 import { ProfileForm } from './profile-form.tsx';
 import fields from './profile-form.module.css';
 import { Row, Rows, Section } from './section.tsx';

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { AuditEvent, AuditPage } from '../../../shared/accounts.ts';
-import { act, messageOf } from '../data/service.ts';
-import { useAppWindow } from '../window-context.tsx';
+import { act, messageOf } from '../../shell/data/service.ts';
+import { useAppWindow } from '../../shell/window-context.tsx';
 
 interface LogState {
   events: AuditEvent[];

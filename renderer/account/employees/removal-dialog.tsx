@@ -1,10 +1,10 @@
 import { Button } from '@mantine/core';
 import { useState } from 'react';
 import type { TeamItem } from '../../../shared/accounts.ts';
-import { useTexts } from '../texts/texts.tsx';
-import { DesktopModal, ModalActions } from '../ui/modal.tsx';
-import { Notice } from '../ui/notice.tsx';
-import { WorkButton } from '../ui/work-button.tsx';
+import { useTexts } from '../../shell/texts/texts.tsx';
+import { DesktopModal, ModalActions } from '../../shell/ui/modal.tsx';
+import { Notice } from '../../shell/ui/notice.tsx';
+import { WorkButton } from '../../shell/ui/work-button.tsx';
 
 interface RemovalDialogProps {
   row: TeamItem;

@@ -1,8 +1,8 @@
 import { Activity, useState } from 'react';
-import { isOwner } from '../state/session.ts';
-import { useTexts } from '../texts/texts.tsx';
-import { DesktopPage } from '../ui/page.tsx';
-import { useAuth } from '../window-context.tsx';
+import { isOwner } from '../../shell/state/session.ts';
+import { useTexts } from '../../shell/texts/texts.tsx';
+import { DesktopPage } from '../../shell/ui/page.tsx';
+import { useAuth } from '../../shell/window-context.tsx';
 import { AboutSection } from './about-section.tsx';
 import { AccountSection } from './account-section.tsx';
 import { AgencySection } from './agency-section.tsx';

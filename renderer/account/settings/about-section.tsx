@@ -1,7 +1,7 @@
 import { productLinks } from '../../../shared/product.ts';
-import { useTexts } from '../texts/texts.tsx';
-import { BrandLogo } from '../ui/brand.tsx';
-import { usePreferences } from '../window-context.tsx';
+import { useTexts } from '../../shell/texts/texts.tsx';
+import { BrandLogo } from '../../shell/ui/brand.tsx';
+import { usePreferences } from '../../shell/window-context.tsx';
 import { Row, Rows, Section } from './section.tsx';
 
 export function AboutSection() {

@@ -1,8 +1,8 @@
 import { Button, Checkbox, TextInput } from '@mantine/core';
-import { useTexts } from '../texts/texts.tsx';
-import { DesktopModal, ModalActions } from '../ui/modal.tsx';
-import { Notice } from '../ui/notice.tsx';
-import { WorkButton } from '../ui/work-button.tsx';
+import { useTexts } from '../../shell/texts/texts.tsx';
+import { DesktopModal, ModalActions } from '../../shell/ui/modal.tsx';
+import { Notice } from '../../shell/ui/notice.tsx';
+import { WorkButton } from '../../shell/ui/work-button.tsx';
 import styles from './deletion-dialog.module.css';
 
 export const emptyDeletion = { password: '', confirmation: '', acknowledgePermanent: false };

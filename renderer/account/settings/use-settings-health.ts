@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import type { CloudHealth } from '../../../shared/accounts.ts';
 import { every } from '../../../shared/clock.ts';
 import type { PurchaseNotificationHealth } from '../../../shared/desktop-bridge.ts';
-import { useAppWindow } from '../window-context.tsx';
+import { useAppWindow } from '../../shell/window-context.tsx';
 
 const cloudInterval = 30_000;
 const alertInterval = 15_000;

@@ -1,11 +1,11 @@
 import { TextInput } from '@mantine/core';
 import { useState, type ReactNode } from 'react';
-import { act, messageOf } from '../data/service.ts';
-import { useTexts } from '../texts/texts.tsx';
-import { digitsOnly, isCode } from '../ui/code-digits.ts';
-import { Notice } from '../ui/notice.tsx';
-import { WorkButton } from '../ui/work-button.tsx';
-import { useAppWindow, useAuth } from '../window-context.tsx';
+import { act, messageOf } from '../../shell/data/service.ts';
+import { useTexts } from '../../shell/texts/texts.tsx';
+import { digitsOnly, isCode } from '../../shell/ui/code-digits.ts';
+import { Notice } from '../../shell/ui/notice.tsx';
+import { WorkButton } from '../../shell/ui/work-button.tsx';
+import { useAppWindow, useAuth } from '../../shell/window-context.tsx';
 import styles from './two-factor.module.css';
 
 const untouched = {

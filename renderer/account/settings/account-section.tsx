@@ -1,10 +1,10 @@
 import { TextInput } from '@mantine/core';
 import { useStore } from 'zustand';
-import { Initial } from '../ui/initial.tsx';
-import { useTexts } from '../texts/texts.tsx';
-import { Notice } from '../ui/notice.tsx';
-import { WorkButton } from '../ui/work-button.tsx';
-import { useAppWindow, useAuth } from '../window-context.tsx';
+import { Initial } from '../../shell/ui/initial.tsx';
+import { useTexts } from '../../shell/texts/texts.tsx';
+import { Notice } from '../../shell/ui/notice.tsx';
+import { WorkButton } from '../../shell/ui/work-button.tsx';
+import { useAppWindow, useAuth } from '../../shell/window-context.tsx';
 import { ProfileForm } from './profile-form.tsx';
 import fields from './profile-form.module.css';
 import { Row, Rows, Section } from './section.tsx';

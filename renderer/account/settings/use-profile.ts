@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { AuthPayload } from '../../../shared/accounts.ts';
-import { act } from '../data/service.ts';
-import { useAppWindow, useAuth } from '../window-context.tsx';
+import { act } from '../../shell/data/service.ts';
+import { useAppWindow, useAuth } from '../../shell/window-context.tsx';
 import type { Outcome } from './use-outcome.ts';
 
 export interface ProfileForm {

@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { act, readObject, textOr } from '../data/service.ts';
-import { useTexts } from '../texts/texts.tsx';
-import { useAppWindow, useAuth } from '../window-context.tsx';
-import { WorkButton } from '../ui/work-button.tsx';
+import { act, readObject, textOr } from '../../shell/data/service.ts';
+import { useTexts } from '../../shell/texts/texts.tsx';
+import { useAppWindow, useAuth } from '../../shell/window-context.tsx';
+import { WorkButton } from '../../shell/ui/work-button.tsx';
 import { DeletionDialog, emptyDeletion } from './deletion-dialog.tsx';
 import { Row } from './section.tsx';
 import styles from './workspace-data-actions.module.css';

@@ -1,8 +1,8 @@
 import { Button } from '@mantine/core';
 import type { CloudHealth } from '../../../shared/accounts.ts';
-import { localTime } from '../format.ts';
-import { useTexts, type Texts } from '../texts/texts.tsx';
-import { LanguageToggle, ThemeToggle } from '../ui/choice.tsx';
+import { localTime } from '../../shell/format.ts';
+import { useTexts, type Texts } from '../../shell/texts/texts.tsx';
+import { LanguageToggle, ThemeToggle } from '../../shell/ui/choice.tsx';
 import { Row, Rows, Section } from './section.tsx';
 import type { useAlertHealth } from './use-settings-health.ts';
 

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
-import { useTexts } from '../texts/texts.tsx';
-import { Notice } from '../ui/notice.tsx';
-import { WorkButton } from '../ui/work-button.tsx';
+import { useTexts } from '../../shell/texts/texts.tsx';
+import { Notice } from '../../shell/ui/notice.tsx';
+import { WorkButton } from '../../shell/ui/work-button.tsx';
 import styles from './profile-form.module.css';
 import type { Outcome } from './use-outcome.ts';
 import type { Profile } from './use-profile.ts';

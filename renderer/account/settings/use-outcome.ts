@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { messageOf } from '../data/service.ts';
+import { messageOf } from '../../shell/data/service.ts';
 
 const none = { success: '', error: '' };
 

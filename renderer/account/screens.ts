@@ -1,0 +1,21 @@
+import { lazyScreen, type CreateScreenGroup } from '../shell/screen-group.ts';
+import { IconSettings, IconUsers } from '../shell/ui/icons.ts';
+
+export const accountScreens: CreateScreenGroup = () => ({
+  views: [
+    {
+      id: 'employees',
+      label: ['Employees', 'Personal'],
+      Icon: IconUsers,
+      Screen: lazyScreen(() => import('./employees/employees-workspace.tsx')),
+      ownersOnly: true,
+      needsCreator: true,
+    },
+    {
+      id: 'settings',
+      label: ['Settings', 'Inställningar'],
+      Icon: IconSettings,
+      Screen: lazyScreen(() => import('./settings/settings-workspace.tsx')),
+    },
+  ],
+});

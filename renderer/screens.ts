@@ -1,0 +1,5 @@
+import { accountScreens } from './account/screens.ts';
+import type { CreateScreenGroup } from './shell/screen-group.ts';
+
+/** Every folder of screens, with what it adds to the window. */
+export const screenGroups: readonly CreateScreenGroup[] = [accountScreens];
