@@ -4,10 +4,9 @@ import { type Clock, parseInstant } from '../../base/clock.ts';
 import { refuse } from '../../base/errors.ts';
 import { queryText } from '../../base/list-page.ts';
 import { type JsonObject, isRecord, recordOf, safeJson, toNumber, toText } from '../../base/values.ts';
-import { FAN_HANDLE_KEY } from '../../store/crm-tables.ts';
 import type { Reader } from '../../store/database.ts';
 import type { EventRow, FanRow, MediaSaleRow } from '../../store/rows.ts';
-import { handleKey } from './fan-identity.ts';
+import { handleKey, hasHandle } from './fan-identity.ts';
 import { isVerified } from '../sales/purchases-twin.ts';
 import { normalizeRevenueType, type RevenueType } from '../revenue/revenue-values.ts';
 
@@ -50,8 +49,8 @@ export function createFanContextRoutes({
 function fanByHandle(db: Reader, creatorId: number, handle: string): FanRow | undefined {
   const fans = db.all<FanRow>(
     `SELECT * FROM fans WHERE creator_id = @creatorId AND platform = 'fansly' AND id IN (
-       SELECT id FROM fans WHERE creator_id = @creatorId AND ${FAN_HANDLE_KEY} = @handle
-       UNION SELECT fan_id FROM fan_aliases WHERE ${FAN_HANDLE_KEY} = @handle)
+       SELECT id FROM fans WHERE creator_id = @creatorId AND ${hasHandle(handle)}
+       UNION SELECT fan_id FROM fan_aliases WHERE ${hasHandle(handle)})
      LIMIT 2`,
     { creatorId, handle },
   );

@@ -40,7 +40,8 @@ export const normalizeRevenueType = (type: unknown): RevenueType =>
 export function toIsoDay(value: unknown, now: number): string {
   const text = toText(value);
   const instant = parseInstant(text);
-  if (Number.isNaN(instant)) return localDay(now);
+  // The platform takes a "5" for a day in May.
+  if (Number.isNaN(instant) || !/^\d{4}-\d\d-\d\d/.test(text)) return localDay(now);
   if (!/^\d{4}-\d\d-\d\d$/.test(text)) return localDay(instant);
   // February 31 is read as a day in March.
   return new Date(instant).toISOString().startsWith(text) ? text : localDay(now);

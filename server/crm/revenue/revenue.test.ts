@@ -53,6 +53,7 @@ describe('values', () => {
     ['2026-03-10 11:00:00', '2026-03-11'],
     ['2025-02-31', '2026-03-11'],
     ['yesterday', '2026-03-11'],
+    ['5', '2026-03-11'],
     ['', '2026-03-11'],
   ])('%j falls on %s', (value, day) => expect(toIsoDay(value, service.clock.millis())).toBe(day));
 

@@ -64,7 +64,7 @@ function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: stri
   const mediaSaleInserted =
     fan !== null && isMedia && insertMediaSale(db, event, stored, stored.fan_id ?? fan.id);
   // A verified purchase names its medium, which may settle what the live report left open.
-  const mayAttribute = inserted || (joined && isVerified(event.sourceHash) && !hasOffer(db, joined.id));
+  const mayAttribute = inserted || (joined && isVerified(event.sourceHash));
   const ppvAttribution =
     fan && isPaidMedia && mayAttribute
       ? attributePurchaseToPpv(db, {
@@ -168,10 +168,11 @@ function addDetails(db: Writer, payload: JsonObject, event: IncomingEvent, store
   const knowsMore = payload.sourceHash && detailNames.some((name) => payload[name]);
   const knowsLess = isVerified(stored.source_hash) && !isVerified(event.sourceHash);
   if (!knowsMore || knowsLess) return;
-  savePayload(db, event.creatorId, stored.source_hash!, ({ receivedAt, liveSourceHash }) => ({
+  savePayload(db, event.creatorId, stored.source_hash!, ({ receivedAt, liveSourceHash, live }) => ({
     ...payload,
     receivedAt,
     liveSourceHash,
+    live,
   }));
 }
 
@@ -189,9 +190,6 @@ function insertMediaSale(db: Writer, event: IncomingEvent, stored: EventRow, fan
   );
   return changes > 0;
 }
-
-const hasOffer = (db: Writer, eventId: number): boolean =>
-  db.get('SELECT 1 FROM ppv_offers WHERE purchase_event_id = ?', [eventId]) !== undefined;
 
 const announcedTypes = ['tip', 'unlock', 'purchase', 'media_unlock'];
 const currentMs = 120_000;

@@ -103,32 +103,61 @@ export interface PpvAttribution {
   reason: string;
 }
 
-/** Marks the sent offer that this purchase belongs to as purchased and counts the sale for its script. */
+/**
+ * Marks the sent offer that this purchase belongs to as purchased and counts the sale for its script. A purchase that
+ * has an offer already leaves it only for one with the very medium that was bought.
+ */
 export function attributePurchaseToPpv(db: Writer, purchase: AttributablePurchase): PpvAttribution | null {
   const { amountCents, createdAt, vaultItemId, fanslyMediaId } = purchase;
-  const match = findOfferMatch(candidateOffers(db, purchase), {
-    amountCents,
-    createdAt,
-    mediaIds: [vaultItemId ?? '', fanslyMediaId],
-  });
-  if (!match) return null;
-  const { offer, confidence, reason } = match;
+  const present = db.get<PpvOfferRow>('SELECT * FROM ppv_offers WHERE purchase_event_id = ?', [
+    purchase.eventId,
+  ]);
+  if (present && present.attribution_confidence !== 'medium') return null;
   return db.transaction(() => {
-    db.run(
-      `UPDATE ppv_offers SET status = 'purchased', fan_id = COALESCE(fan_id, @fanId),
-         attribution_confidence = @confidence, purchase_event_id = @eventId,
-         purchase_amount_cents = @amountCents, purchased_at = @createdAt
-       WHERE id = @offerId`,
-      { ...purchase, confidence, offerId: offer.id },
-    );
-    db.run(
-      `UPDATE scripts SET sale_count = sale_count + 1, revenue_cents = revenue_cents + ?
-       WHERE id = ? AND agency_id = ?`,
-      [amountCents, offer.script_id, purchase.agencyId],
-    );
+    if (present) returnOffer(db, present);
+    const match = findOfferMatch(candidateOffers(db, purchase), {
+      amountCents,
+      createdAt,
+      mediaIds: [vaultItemId ?? '', fanslyMediaId],
+    });
+    if (present && match?.reason !== 'media') {
+      takeOffer(db, purchase, present, 'medium');
+      return null;
+    }
+    if (!match) return null;
+    const { offer, confidence, reason } = match;
+    takeOffer(db, purchase, offer, confidence);
     return { offerId: offer.id, confidence, reason };
   });
 }
+
+function takeOffer(db: Writer, purchase: AttributablePurchase, offer: PpvOfferRow, confidence: string): void {
+  db.run(
+    `UPDATE ppv_offers SET status = 'purchased', fan_id = COALESCE(fan_id, @fanId),
+       attribution_confidence = @confidence, purchase_event_id = @eventId,
+       purchase_amount_cents = @amountCents, purchased_at = @createdAt
+     WHERE id = @offerId`,
+    { ...purchase, confidence, offerId: offer.id },
+  );
+  countSale(db, offer, 1, purchase.amountCents);
+}
+
+function returnOffer(db: Writer, offer: PpvOfferRow): void {
+  db.run(
+    `UPDATE ppv_offers SET status = 'sent', attribution_confidence = NULL, purchase_event_id = NULL,
+       purchase_amount_cents = 0, purchased_at = NULL
+     WHERE id = ?`,
+    [offer.id],
+  );
+  countSale(db, offer, -1, -offer.purchase_amount_cents);
+}
+
+const countSale = (db: Writer, offer: PpvOfferRow, sales: number, cents: number) =>
+  db.run(
+    `UPDATE scripts SET sale_count = sale_count + ?, revenue_cents = revenue_cents + ?
+     WHERE id = ? AND agency_id = ?`,
+    [sales, cents, offer.script_id, offer.agency_id],
+  );
 
 /**
  * The newest offers that the purchase may belong to: those to the fan, and those whose fan is unknown. Stored times

@@ -1,22 +1,20 @@
-import { clockSlackMs, offerLifeMs } from './offer-match.ts';
 import { parseInstant } from '../../base/clock.ts';
-import { type JsonObject, isRecord, recordOf, safeJson, safeJsonArray, toText } from '../../base/values.ts';
+import { type JsonObject, isRecord, parseJsonArray, recordOf, safeJson, toText } from '../../base/values.ts';
 import { LIVE_SOURCE_HASH } from '../../store/crm-tables.ts';
 import type { Reader, Writer } from '../../store/database.ts';
-import type { EventRow, FanRow } from '../../store/rows.ts';
-import { handleKey } from '../fans/fan-identity.ts';
+import type { EventRow, FanRow, VaultItemRow } from '../../store/rows.ts';
+import { fansNamed, handleKey, nameInId, withKnownIdentity } from '../fans/fan-identity.ts';
 import { normalizeRevenueType } from '../revenue/revenue-values.ts';
+import {
+  type LiveReport,
+  type MessageReport,
+  type NamedMedia,
+  type Sale,
+  findSameSale,
+} from './same-sale.ts';
 
-/**
- * One sale reaches the service up to twice, under two hashes: live, as the buyer pays, and verified, when its
- * message is read from the chat. The two are joined one to one, so a sale counts once and two sales stay two. The
- * joined event goes by the verified hash, and its item in the ledger remembers the live one.
- *
- * A verified purchase carries the time of its message, not of the payment. So the live one comes later, by days at
- * times. Within three days the same fan and amount are enough; the same medium joins them for as long as an offer
- * lives.
- */
-const closeMs = 3 * 86_400_000;
+// A purchase that was reported live and read from its message is one event. It goes by the message's hash, and its item
+// in the ledger keeps the live report: its hash, by which a repetition is known, and what it said.
 
 export interface Purchase {
   creatorId: number;
@@ -47,101 +45,126 @@ export const findJoinedEvent = (
 
 /** Joins a purchase that is new to the service with the event of the same sale, if that has come already. */
 export function joinTwin(db: Writer, purchase: Purchase, now: string): EventRow | undefined {
-  const twin = findTwin(db, purchase);
+  const twin = findTwin(db, purchase, now);
   if (!twin) return undefined;
   if (isVerified(purchase.sourceHash)) verifyEvent(db, twin, purchase, now);
   else {
     savePayload(db, purchase.creatorId, twin.source_hash!, (payload) => ({
       ...payload,
       liveSourceHash: purchase.sourceHash,
+      live: readLive(db, purchase.payload, purchase.createdAt, purchase.fan.id, purchase.vaultItemId),
     }));
   }
   return db.get<EventRow>('SELECT * FROM events WHERE id = ?', [twin.id]);
 }
 
-type Candidate = EventRow & { raw_payload: string | null };
-
-/** The event that is most likely the same sale. */
-function findTwin(db: Reader, purchase: Purchase): Candidate | undefined {
-  return candidates(db, purchase)
-    .map((event) => ({ event, ...compare(purchase, event) }))
-    .filter(({ isPossible }) => isPossible)
-    .sort(
-      (a, b) =>
-        Number(b.isSameMedium) - Number(a.isSameMedium) ||
-        Number(b.isSameFan) - Number(a.isSameFan) ||
-        Math.abs(a.lag) - Math.abs(b.lag),
-    )[0]?.event;
+/**
+ * The buyer as a fan who is known already. A notice shows the handle or the display name; the latter counts when just
+ * one fan of that name has a purchase at this price that was read from the chat.
+ */
+export function knownBuyer(db: Reader, creatorId: number, fan: JsonObject, amountCents: number): JsonObject {
+  const reportedAs = handleKey(nameInId(fan.platformFanId));
+  const known = withKnownIdentity(db, creatorId, fan);
+  if (!reportedAs) return known;
+  if (!nameInId(known.platformFanId)) return { ...known, reportedAs };
+  const buyers = fansNamed(db, creatorId, [reportedAs]).filter(
+    ({ id, platform_fan_id }) =>
+      !nameInId(platform_fan_id) &&
+      db
+        .all<EventRow>('SELECT * FROM events WHERE fan_id = ? AND creator_id = ? AND amount_cents = ?', [
+          id,
+          creatorId,
+          amountCents,
+        ])
+        .some((event) => isVerified(event.source_hash)),
+  );
+  return buyers.length === 1
+    ? {
+        ...known,
+        platformFanId: buyers[0]!.platform_fan_id,
+        handle: undefined,
+        displayName: undefined,
+        reportedAs,
+      }
+    : known;
 }
 
-/** The buyer's purchases at this price, within an offer's life, that were reported the other way. */
-function candidates(db: Reader, purchase: Purchase): Candidate[] {
-  const { creatorId, amountCents, currency, platform, sourceHash } = purchase;
-  const at = parseInstant(purchase.createdAt);
-  const day = (millis: number) => new Date(millis).toISOString().slice(0, 10);
-  return db
+type Candidate = EventRow & { raw_payload: string | null };
+type KnownSale = Sale & { event: Candidate };
+
+/** The event that the purchase is a second report of. */
+function findTwin(db: Reader, purchase: Purchase, now: string): Candidate | undefined {
+  const { creatorId, fan, payload, createdAt, vaultItemId, amountCents, currency, platform } = purchase;
+  const report = isVerified(purchase.sourceHash)
+    ? { message: readMessage(db, { ...payload, receivedAt: now }, fan, vaultItemId) }
+    : { live: readLive(db, payload, createdAt, fan.id, vaultItemId) };
+  const names = [fan.handle, fan.display_name, report.live?.buyerName].map(handleKey);
+  const fans = new Map([fan, ...fansNamed(db, creatorId, names)].map((row) => [row.id, row]));
+  const known = db
     .all<Candidate>(
       `SELECT e.*, r.raw_payload FROM events e
        JOIN revenue_events r ON r.source_hash = e.source_hash AND r.creator_id = e.creator_id
        WHERE e.fan_id IN (SELECT value FROM json_each(@fans)) AND e.creator_id = @creatorId
-         AND e.created_at >= @from AND e.created_at < @to
          AND e.amount_cents = @amountCents AND e.currency = @currency AND e.platform = @platform`,
-      {
-        fans: JSON.stringify(fansOf(db, purchase)),
-        creatorId,
-        amountCents,
-        currency,
-        platform,
-        from: day(at - offerLifeMs),
-        to: day(at + offerLifeMs + 86_400_000),
-      },
+      { fans: JSON.stringify([...fans.keys()]), creatorId, amountCents, currency, platform },
     )
-    .filter(
-      (event) =>
-        isVerified(event.source_hash) !== isVerified(sourceHash) &&
-        normalizeRevenueType(event.type) === 'media',
-    );
+    .filter((event) => normalizeRevenueType(event.type) === 'media')
+    .map((event): KnownSale => {
+      const stored = readPayload(event.raw_payload);
+      const { id } = fans.get(event.fan_id!)!;
+      if (!isVerified(event.source_hash)) {
+        return { event, live: readLive(db, stored, event.created_at, id, event.media_id) };
+      }
+      const live = isRecord(stored.live) ? (stored.live as unknown as LiveReport) : undefined;
+      return {
+        event,
+        message: readMessage(db, stored, fans.get(id)!, event.media_id),
+        // Older builds kept no more than the hash.
+        live:
+          live ??
+          (stored.liveSourceHash ? readLive(db, {}, event.created_at, id, event.media_id) : undefined),
+      };
+    });
+  return findSameSale(known, report)?.event;
 }
 
-function compare(purchase: Purchase, event: Candidate) {
-  const stored = readPayload(event.raw_payload);
-  const isMessage = isVerified(purchase.sourceHash);
-  const at = parseInstant(purchase.createdAt);
-  const eventAt = parseInstant(event.created_at);
-  /** From the message to the payment. */
-  const lag = isMessage ? eventAt - at : at - eventAt;
-  // Without its message's time, a verified purchase has that of its arrival, which is after the payment.
-  const message = isMessage ? purchase.payload : stored;
-  const isUndated = Number.isNaN(parseInstant(toText(message.createdAt)));
-  // A sale can't be verified before it was paid, so a payment after the verification is another sale.
-  const knownSince = isMessage ? Infinity : parseInstant(toText(stored.receivedAt)) + clockSlackMs;
-  const media = mediaOf(purchase.payload);
-  const isSameMedium = mediaOf(stored).some((id) => media.includes(id));
+function readLive(
+  db: Reader,
+  payload: JsonObject,
+  paidAt: string,
+  fanId: number,
+  vaultItemId: number | null,
+): LiveReport {
   return {
-    lag,
-    isSameMedium,
-    isSameFan: event.fan_id === purchase.fan.id,
-    isPossible:
-      !stored.liveSourceHash &&
-      lag >= -(isUndated ? closeMs : clockSlackMs) &&
-      lag <= (isSameMedium ? offerLifeMs : closeMs) &&
-      at <= knownSince,
+    paidAt: parseInstant(paidAt),
+    fanId,
+    buyerName: buyerNameOf(recordOf(payload.fan)),
+    media: mediaOf(db, payload, vaultItemId),
   };
 }
 
-/**
- * A live purchase may know the buyer only by the name in its notice, which is the handle or the display name. Then it
- * stands on a fan of its own.
- */
-function fansOf(db: Reader, { creatorId, platform, fan, sourceHash }: Purchase): number[] {
-  if (!isVerified(sourceHash)) return [fan.id];
-  const names = [fan.handle, fan.display_name].map(handleKey).filter(Boolean);
-  const namesakes = db.all<{ id: number }>(
-    `SELECT id FROM fans WHERE creator_id = ? AND platform = ?
-       AND platform_fan_id IN (SELECT 'handle:' || value FROM json_each(?))`,
-    [creatorId, platform, JSON.stringify(names)],
-  );
-  return [fan.id, ...namesakes.map(({ id }) => id)];
+/** The name in the notice of a purchase that told no more of its buyer. */
+const buyerNameOf = ({ reportedAs, platformFanId }: JsonObject): string =>
+  handleKey(reportedAs) || handleKey(nameInId(platformFanId));
+
+/** Without its own time, a message was sent in the days before it was read. */
+const undatedMs = 3 * 86_400_000;
+
+function readMessage(
+  db: Reader,
+  payload: JsonObject,
+  fan: Pick<FanRow, 'id' | 'handle' | 'display_name'>,
+  vaultItemId: number | null,
+): MessageReport {
+  const until = parseInstant(toText(payload.receivedAt));
+  const sentAt = parseInstant(toText(payload.createdAt));
+  return {
+    from: Number.isNaN(sentAt) ? until - undatedMs : sentAt,
+    until,
+    fanId: fan.id,
+    buyerNames: [fan.handle, fan.display_name].map(handleKey).filter(Boolean),
+    media: mediaOf(db, payload, vaultItemId),
+  };
 }
 
 /** Turns a live event into the verified purchase that it was, buyer included. Amount, time and totals stand. */
@@ -159,10 +182,11 @@ function verifyEvent(db: Writer, event: Candidate, purchase: Purchase, now: stri
      WHERE creator_id = @creatorId AND source_hash = @liveHash`,
     change,
   );
-  savePayload(db, creatorId, sourceHash, () => ({
+  savePayload(db, creatorId, sourceHash, (live) => ({
     ...payload,
     receivedAt: now,
     liveSourceHash: event.source_hash,
+    live: readLive(db, live, event.created_at, event.fan_id!, event.media_id),
   }));
   db.run(
     `UPDATE media_sales SET source_hash = @sourceHash, fan_id = @fanId,
@@ -200,10 +224,19 @@ export function savePayload(
 
 const readPayload = (text: string | null): JsonObject => recordOf(safeJson(text));
 
-/** Every name that a purchase gives its media on Fansly. */
-function mediaOf({ fanslyMediaId, mediaItems }: JsonObject): string[] {
-  const items = (Array.isArray(mediaItems) ? mediaItems : safeJsonArray(mediaItems)).filter(isRecord);
-  return [fanslyMediaId, ...items.flatMap(({ accountMediaId, mediaId }) => [accountMediaId, mediaId])]
-    .map((id) => toText(id).trim())
-    .filter(Boolean);
+/** What a purchase calls its media on Fansly, and what the vault knows them by. */
+function mediaOf(db: Reader, payload: JsonObject, vaultItemId: number | null): NamedMedia {
+  const items = parseJsonArray(payload.mediaItems).filter(isRecord);
+  const inVault =
+    vaultItemId === null
+      ? undefined
+      : db.get<VaultItemRow>('SELECT * FROM vault_items WHERE id = ?', [vaultItemId]);
+  const ids = (values: unknown[]) => values.map((id) => toText(id).trim()).filter(Boolean);
+  const files = ids([...items.map(({ mediaId }) => mediaId), inVault?.media_id]);
+  const contents = ids([
+    payload.fanslyMediaId,
+    ...items.map(({ accountMediaId }) => accountMediaId),
+    inVault?.account_media_id,
+  ]);
+  return { files, contents: contents.filter((id) => !files.includes(id)) };
 }

@@ -43,6 +43,8 @@ const verified = (id: string, event: object = {}) =>
     ...event,
   });
 
+const owned = ({ platformFanId, handle }: typeof lark) => ({ platform_fan_id: platformFanId, handle });
+
 /** What the creator has earned, by each of the ways in which it is kept. */
 const books = () => {
   const value = (sql: string) => service.db.value<number>(sql, [creatorId]) ?? 0;
@@ -153,15 +155,29 @@ describe('one sale seen live and read from its message', () => {
       2,
     ],
     [
-      'a payment four days after the message',
-      () => [buy({ sourceHash: 'live:1' }), verified('a', { createdAt: at(-96 * hour) })],
-      2,
+      'a payment months after the message',
+      () => [buy({ sourceHash: 'live:1' }), verified('a', { createdAt: at(-2000 * hour) })],
+      1,
     ],
     [
-      'the same, when both name the medium',
+      'the same, message first',
+      () => [verified('a', { createdAt: at(-2000 * hour) }), buy({ sourceHash: 'live:1' })],
+      1,
+    ],
+    ['different media', () => [buy({ sourceHash: 'live:1', fanslyMediaId: 'media-b' }), verified('a')], 2],
+    [
+      'a medium by the id of its file',
       () => [
-        buy({ sourceHash: 'live:1', fanslyMediaId: 'media-a' }),
-        verified('a', { createdAt: at(-96 * hour) }),
+        buy({ sourceHash: 'live:1', fanslyMediaId: 'file-1' }),
+        verified('a', { mediaItems: [{ accountMediaId: 'media-a', mediaId: 'file-1' }] }),
+      ],
+      1,
+    ],
+    [
+      'a message without media',
+      () => [
+        buy({ sourceHash: 'live:1', fanslyMediaId: 'media-b' }),
+        verified('a', { fanslyMediaId: '', mediaItems: [{ mediaId: 'file-1' }] }),
       ],
       1,
     ],
@@ -183,6 +199,57 @@ describe('one sale seen live and read from its message', () => {
   ])('%s', async (_name, reports, count) => {
     for (const report of reports()) await report;
     expect(books()).toEqual(sold(count));
+  });
+
+  test('is found under the display name of the one buyer with such a purchase', async () => {
+    const song = { platformFanId: '700200', handle: 'song', displayName: 'Åsa  Song' };
+    const notice = { platformFanId: 'handle:åsa song', handle: 'åsa song', displayName: 'åsa song' };
+    await verified('a', { fan: song });
+    for (const _twice of [1, 2]) {
+      const live = await buy({ sourceHash: 'live:1', fan: notice });
+      expect(live).toMatchObject({ inserted: false, fan: { ...owned(song), total_spend_cents: 1500 } });
+    }
+    expect(books()).toEqual(sold(1));
+    // Another price tells nothing of who it was.
+    const other = await buy({ sourceHash: 'live:2', fan: notice, amountCents: 100 });
+    expect(other.fan.platform_fan_id).toBe('handle:åsa song');
+  });
+
+  test('moves from the offer that was guessed to the one with the medium', async () => {
+    const fanId = (await buy({ sourceHash: 'tip', type: 'tip' })).fan.id;
+    const offer = (medium: string, cents: number) => {
+      const scriptId = service.db.run(
+        "INSERT INTO scripts (agency_id, title, category, body, price_cents) VALUES (?, 'PPV', 'All', '', ?)",
+        [owner.agencyId, cents],
+      ).id;
+      const id = service.db.run(
+        `INSERT INTO ppv_offers (agency_id, creator_id, fan_id, script_id, script_title, price_cents, status, sent_at)
+         VALUES (?, ?, ?, ?, 'PPV', ?, 'sent', ?)`,
+        [owner.agencyId, creatorId, fanId, scriptId, cents, at(-hour)],
+      ).id;
+      service.db.run('INSERT INTO ppv_offer_media (offer_id, fansly_media_id) VALUES (?, ?)', [id, medium]);
+      return { id, scriptId };
+    };
+    const guessed = offer('media-x', 1500);
+    const bought = offer('media-a', 2000);
+    const state = () =>
+      [guessed, bought].map(({ id }) =>
+        service.db.get(
+          `SELECT o.status, s.sale_count AS sales, s.revenue_cents AS cents
+           FROM ppv_offers o JOIN scripts s ON s.id = o.script_id WHERE o.id = ?`,
+          [id],
+        ),
+      );
+    const taken = { status: 'purchased', sales: 1, cents: 1500 };
+    const open = { status: 'sent', sales: 0, cents: 0 };
+    expect((await buy({ sourceHash: 'live:1' })).ppvAttribution).toMatchObject({ offerId: guessed.id });
+    expect(state()).toEqual([taken, open]);
+    expect((await verified('a')).ppvAttribution).toEqual({
+      offerId: bought.id,
+      confidence: 'high',
+      reason: 'media',
+    });
+    expect(state()).toEqual([open, taken]);
   });
 
   test('another amount is another sale', async () => {
@@ -265,4 +332,44 @@ test('what names no creator, no buyer or no amount is refused, and the window re
   expect(answers.map(({ status }) => status)).toEqual([404, 400, 400, 400, 403, 401]);
   expect(answers[4]!.body.code).toBe('trusted_ingest_required');
   expect(books()).toEqual(sold(0));
+});
+
+/** Every report comes at its own time, and the message is read at any time after the payment. */
+test('in every order and with every delay of the reports, each sale counts once', async () => {
+  let state = 9;
+  const random = () => (state = (state * 48_271) % 2_147_483_647) / 2_147_483_647;
+  for (let round = 0; round < 60; round++) {
+    creatorId = service.creator(owner.agencyId);
+    const start = service.clock.millis();
+    const count = 1 + (round % 4);
+    const reports = Array.from({ length: count }, (_, sale) => {
+      const sentAt = start + Math.floor(random() * 20 * 24) * hour;
+      const paidAt = sentAt + Math.floor(random() * 20 * 24) * hour;
+      const later = () => paidAt + Math.floor(random() * random() * 20 * 24) * hour;
+      const iso = (time: number) => new Date(time).toISOString();
+      const medium = `media-${sale}`;
+      const named = {
+        ...(random() < 0.3 && { fanslyMediaId: medium }),
+        ...(random() < 0.3 && { fan: { platformFanId: 'handle:lark', handle: 'lark' } }),
+      };
+      return [
+        { at: later(), event: { sourceHash: `live:${sale}`, createdAt: iso(paidAt), ...named } },
+        {
+          at: later(),
+          event: {
+            sourceHash: `fansly-ppv:${sale}`,
+            createdAt: iso(sentAt),
+            fanslyMediaId: medium,
+            mediaItems: [{ accountMediaId: medium }],
+          },
+        },
+      ];
+    }).flat();
+    for (const { at, event } of reports.sort((a, b) => a.at - b.at)) {
+      service.clock.advance(at - service.clock.millis());
+      await buy(event);
+      if (random() < 0.3) await buy(event);
+    }
+    expect({ round, ...books() }).toEqual({ round, ...sold(count) });
+  }
 });

@@ -1,10 +1,10 @@
 import type { RequestHandler } from 'express';
 import { refuse } from '../../base/errors.ts';
 import type { WorkspaceSync } from '../../base/ports.ts';
-import { recordOf, toNullableInt, toText } from '../../base/values.ts';
+import { recordOf, toNullableInt, toNumber, toText } from '../../base/values.ts';
 import type { Reader } from '../../store/database.ts';
 import type { EventIntake } from './events.ts';
-import { withKnownIdentity } from '../fans/fan-identity.ts';
+import { knownBuyer } from './purchases-twin.ts';
 
 /** Purchases and tips that the desktop shell has seen. Nobody else may report money. */
 export function createPurchaseRoutes(deps: {
@@ -23,7 +23,12 @@ export function createPurchaseRoutes(deps: {
       refuse(400, 'Verified fan identity and amount are required');
     }
     const result = intake.registerEvent(
-      { ...body, creator: undefined, creatorId, fan: withKnownIdentity(db, creatorId, fan) },
+      {
+        ...body,
+        creator: undefined,
+        creatorId,
+        fan: knownBuyer(db, creatorId, fan, toNumber(body.amountCents)),
+      },
       agencyId,
     );
     // The shell's call names no agency, so the save that follows every other change doesn't follow this one.
