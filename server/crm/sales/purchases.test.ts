@@ -205,9 +205,12 @@ describe('one sale seen live and read from its message', () => {
     const song = { platformFanId: '700200', handle: 'song', displayName: 'Åsa  Song' };
     const notice = { platformFanId: 'handle:åsa song', handle: 'åsa song', displayName: 'åsa song' };
     await verified('a', { fan: song });
-    for (const _twice of [1, 2]) {
+    for (const repetition of [1, 2]) {
       const live = await buy({ sourceHash: 'live:1', fan: notice });
-      expect(live).toMatchObject({ inserted: false, fan: { ...owned(song), total_spend_cents: 1500 } });
+      expect({ repetition, ...live }).toMatchObject({
+        inserted: false,
+        fan: { ...owned(song), total_spend_cents: 1500 },
+      });
     }
     expect(books()).toEqual(sold(1));
     // Another price tells nothing of who it was.
