@@ -29,6 +29,7 @@ const nodeBundle = (name, folders) => ({
 const parts = [
   nodeBundle('server', ['server', 'shared']),
   nodeBundle('desktop', ['desktop', 'page-bridge', 'shared']),
+  nodeBundle('testing', ['testing', 'server', 'desktop', 'page-bridge', 'shared']),
   nodeBundle('bench', ['bench', 'server', 'desktop', 'page-bridge', 'shared']),
   {
     name: 'renderer',

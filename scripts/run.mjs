@@ -14,6 +14,12 @@ const tasks = {
     prepareBrowser();
     await keepRunning(['build/desktop/main.js', ...args]);
   },
+  /** Not for users; testing/main.ts tells what it is. */
+  async 'stand-in'() {
+    await build();
+    prepareBrowser();
+    await keepRunning(['build/testing/main.js', ...args]);
+  },
   async service() {
     await build(['server', 'renderer']);
     await keepRunning(['build/server/main.js', ...args]);

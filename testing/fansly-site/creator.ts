@@ -87,6 +87,12 @@ export class Creator {
     return this.account.username;
   }
 
+  /** The site forgets the sign-in; with `revivedByHome`, a visit to `/home` brings it back. */
+  endSession({ revivedByHome = false } = {}): void {
+    this.session = { alive: false, revivedByHome };
+    this.world.changed();
+  }
+
   /** Puts a file into the vault. */
   addMedium({ filename = '', mimetype = 'image/jpeg', album = 'All' } = {}): AccountMedium {
     const id = this.world.nextId();

@@ -85,16 +85,15 @@ export class World {
       attachments,
     };
     chat.messages.push(message);
+    chat.messages.sort((a, b) => a.createdAt - b.createdAt);
     this.changed();
     return message;
   }
 
   /** A creator's chats, the one with the newest message first. */
   chatsOf(creator: Creator): Chat[] {
-    const latest = ({ messages, groupId }: Chat) => BigInt(messages.at(-1)?.id ?? groupId);
-    return this.chats
-      .filter((chat) => chat.creator === creator)
-      .sort((a, b) => (latest(a) > latest(b) ? -1 : 1));
+    const latest = ({ messages }: Chat) => messages.at(-1)?.createdAt ?? 0;
+    return this.chats.filter((chat) => chat.creator === creator).sort((a, b) => latest(b) - latest(a));
   }
 
   account(id: string): Account | undefined {

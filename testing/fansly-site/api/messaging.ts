@@ -1,7 +1,7 @@
 import type { Creator } from '../creator.ts';
 import type { Attachment, Message } from '../records.ts';
 import type { Chat, World } from '../world.ts';
-import { ApiError, type ApiRequest, type ApiRoute, before, newestFirst, slice } from './route.ts';
+import { ApiError, type ApiRequest, type ApiRoute, slice } from './route.ts';
 
 /** Messages that were accepted but don't show yet, with the reads they stay out of. */
 const hiddenFor = new WeakMap<Message, number>();
@@ -26,7 +26,9 @@ const groups: ApiRoute = ({ world, creator, query }) => {
 
 const readMessages: ApiRoute = ({ world, creator, query }) => {
   const chat = ownChat(world, creator, query.groupId);
-  const messages = slice(before(newestFirst(visible(chat)), query.before), query, 25);
+  const newestFirst = visible(chat).toReversed();
+  const last = newestFirst.findIndex(({ id }) => id === query.before);
+  const messages = slice(newestFirst.slice(last + 1), query, 25);
   for (const message of chat.messages) {
     const reads = hiddenFor.get(message);
     if (reads) hiddenFor.set(message, reads - 1);

@@ -1,0 +1,51 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { systemClock } from '../shared/clock.ts';
+import { fanslySite } from '../shared/fansly.ts';
+import { createDesktopApp } from './app.ts';
+import { readConfiguration } from './configuration.ts';
+import { createChromiumPlatform } from './platform/chromium/platform.ts';
+import { appFolders } from './platform/folders.ts';
+import type { LocalSites } from './platform/platform.ts';
+
+const appName = 'Dovra';
+
+interface Surroundings {
+  localSites?: LocalSites;
+  http?: typeof fetch;
+}
+
+/** Starts the app as this machine's user has it. The caller is a bundle one folder below `build`. */
+export async function startDovra({ localSites, http = fetch }: Surroundings = {}): Promise<void> {
+  const appRoot = join(import.meta.dirname, '../..');
+  const { version } = JSON.parse(readFileSync(join(appRoot, 'package.json'), 'utf8')) as { version: string };
+  const folders = appFolders(appName);
+  const app = createDesktopApp({
+    platform: createChromiumPlatform({
+      appName,
+      userDataPath: folders.userData,
+      iconPath: join(appRoot, 'dist/icon.png'),
+      localSites,
+    }),
+    configuration: readConfiguration(process.env),
+    env: process.env,
+    clock: systemClock,
+    http,
+    system: process.platform,
+    home: homedir(),
+    folders,
+    appVersion: version,
+    packaged: !existsSync(join(appRoot, 'desktop/main.ts')),
+    appRoot,
+    serviceScript: join(appRoot, 'build/server/main.js'),
+    site: fanslySite,
+    fanslyPageScript: null,
+    onEnded: () => process.exit(),
+  });
+
+  // A fault in one corner is no reason to end a workspace that people are signed in to.
+  process.on('unhandledRejection', (reason) => console.error('[dovra] Unexpected failure:', reason));
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void app.quit());
+  await app.start(process.argv.slice(2));
+}
