@@ -28,9 +28,7 @@ export function visibleProfileLinks(
   const expected = [activeChatHandle, activeChatName].map(comparable).filter(Boolean);
 
   return collectDeepNodes(PROFILE_LINKS, document).flatMap((node) => {
-    const href = ADDRESSES.map((name) => node.getAttribute(name) ?? '')
-      .map((address) => (address.startsWith('/') ? new URL(address, document.baseURI).href : address))
-      .find(fanslyAccountIdFromProfileHref);
+    const href = ADDRESSES.map((name) => node.getAttribute(name) ?? '').find(fanslyAccountIdFromProfileHref);
     const box = node.getBoundingClientRect();
     if (!href || box.width < 1 || box.height < 1 || box.bottom < 0 || box.top > height) return [];
     const label = cleanText(`${node.textContent} ${node.getAttribute('aria-label') ?? ''}`);

@@ -16,23 +16,18 @@ export interface InboxControls {
 }
 
 export function inboxControls({ document, onScreen, viewport }: PageView): InboxControls {
-  const descriptors = new Map<Element, string>();
-  const describe = (node: Element) => {
-    const known = descriptors.get(node) ?? nodeDescriptor(node);
-    descriptors.set(node, known);
-    return known;
-  };
   const lowest = Math.min(260, viewport.height * 0.36);
   const controls = onScreen.filter(({ node, box }) => {
     if (box.top > lowest || !node.matches(CONTROLS)) return false;
-    const descriptor = describe(node);
+    const descriptor = nodeDescriptor(node);
     return INBOX_WORDS.test(descriptor) && !NOTICE_WORDS.test(descriptor);
   });
 
+  /** What an element contains is no context: a page's frame holds the way to the messages, and everything else too. */
   function hasMessageContext(node: Element) {
     let place: Element | null = node;
     for (let level = 0; place && place !== document.documentElement && level <= 7; level += 1) {
-      if (CONTEXT_WORDS.test(describe(place))) return true;
+      if (CONTEXT_WORDS.test(ownNames(place))) return true;
       place = place.parentElement;
     }
     return false;
@@ -41,7 +36,7 @@ export function inboxControls({ document, onScreen, viewport }: PageView): Inbox
   /** Navigation bars hold both, and the bell's badge counts no messages. */
   function isOfNotifications(node: Element) {
     const control = node.closest(CONTROLS);
-    return control !== null && NOTICE_WORDS.test(describe(control)) && !CONTEXT_WORDS.test(describe(control));
+    return control !== null && NOTICE_WORDS.test(nodeDescriptor(control));
   }
 
   return {
@@ -51,10 +46,10 @@ export function inboxControls({ document, onScreen, viewport }: PageView): Inbox
   };
 }
 
-/** What an element says about itself: names, address and the beginning of its contents. */
-function nodeDescriptor(node: Element): string {
-  return [...NAMES.map((name) => node.getAttribute(name)), startOfMarkup(node)].filter(Boolean).join(' ');
-}
+/** What an element says about itself, and the beginning of its contents. */
+const nodeDescriptor = (node: Element) => `${ownNames(node)} ${startOfMarkup(node)}`;
+
+const ownNames = (node: Element) => NAMES.map((name) => node.getAttribute(name) ?? '').join(' ');
 
 /** Written by hand, since `outerHTML` writes out the whole page for an element at its top. */
 function startOfMarkup(node: Element): string {

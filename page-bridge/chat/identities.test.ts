@@ -1,0 +1,120 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, it, test } from 'vitest';
+import { fakeClock, type FakeClock } from '../../server/testing/fake-clock.ts';
+import { fanslySite } from '../../shared/fansly.ts';
+import { layOutPage } from '../testing/laid-out-page.ts';
+import { createChatIdentities, type ChatIdentities } from './identities.ts';
+import { normalizeMessagingIdentity } from './messaging-groups.ts';
+import { createOpenChat } from './open-chat.ts';
+import { visibleChatProfileIdentity } from './profile-link.ts';
+
+const anna = { groupId: '501', accountId: '100000001', handle: '@anna' };
+const groups = (...rows: object[]) => ({
+  success: true,
+  response: {
+    data: rows,
+    aggregationData: {
+      accounts: [{ id: anna.accountId, username: 'anna', displayName: 'Anna', avatar: { url: 'https://a' } }],
+    },
+  },
+});
+const annasRow = { groupId: anna.groupId, partnerAccountId: anna.accountId };
+
+let clock: FakeClock;
+let requests: number;
+let answer: () => Response;
+let identities: ChatIdentities;
+
+beforeEach(() => {
+  clock = fakeClock();
+  requests = 0;
+  answer = () => Response.json(groups(annasRow));
+  identities = createChatIdentities({
+    clock,
+    site: fanslySite,
+    isMessagesView: () => true,
+    gateway: {
+      dovraFanslyFetch: async () => {
+        requests += 1;
+        return answer();
+      },
+      readFanslyApiHeaders: () => ({}),
+      hasAuthorization: () => true,
+      isCoolingDown: () => false,
+    },
+  });
+});
+
+test.each([
+  [annasRow, { ...anna, displayName: 'Anna', avatarUrl: 'https://a', verified: true }],
+  [
+    { partner: { id: '200000002', handle: '@sam', name: ' Sam ' } },
+    { accountId: '200000002', handle: '@sam', displayName: 'Sam' },
+  ],
+  [
+    { partnerAccountId: '1234567', partnerUsername: 'x' },
+    { accountId: '', handle: '@x', verified: false },
+  ],
+])('reads the fan of a group out of %j', (row, identity) => {
+  expect(normalizeMessagingIdentity('501', row, groups().response.aggregationData.accounts)).toMatchObject(
+    identity,
+  );
+});
+
+it('reads the groups once for all who ask, and again after two minutes or by force', async () => {
+  const both = [identities.refreshMessagingIdentities(), identities.refreshMessagingIdentities()];
+  expect(await Promise.all(both)).toEqual([1, 1]);
+  expect(await identities.refreshMessagingIdentities()).toBe(0);
+  expect(requests).toBe(1);
+  await identities.refreshMessagingIdentities({ force: true });
+  clock.advance(120_000);
+  await identities.refreshMessagingIdentities();
+  expect(requests).toBe(3);
+});
+
+it('tells when a scheduled fan is known, and leaves a group alone that Fansly does not list', async () => {
+  let known = 0;
+  identities.onIdentified(() => (known += 1));
+  for (const group of ['501', '501', '999']) identities.scheduleMessagingIdentity(group);
+  await clock.pass(0);
+  identities.scheduleMessagingIdentity('999');
+  expect([known, requests]).toEqual([1, 2]);
+  expect(identities.get('501')).toMatchObject(anna);
+});
+
+it("names the account to sell to by Fansly's word alone", async () => {
+  identities.remember({ ...anna, accountId: '666666666', displayName: '', avatarUrl: '', verified: true });
+  expect(await identities.fetchMessagingPartnerAccountId('501')).toBe(anna.accountId);
+  expect(await identities.fetchMessagingPartnerAccountId('501')).toBe(anna.accountId);
+  expect(requests).toBe(1);
+  answer = () => new Response('', { status: 500 });
+  expect(await identities.fetchMessagingPartnerAccountId('502')).toBe('');
+});
+
+test("the fan in the chat's header wins over links among the messages and in the list", () => {
+  const page = layOutPage(`
+    <a href="/user300000003" at="20 200 200 60">Anna</a>
+    <a href="/user200000002" at="600 500 200 20">Anna</a>
+    <a href="https://elsewhere.example/user999999999" at="700 100 200 40">Anna</a>
+    <a href="/user100000001" at="600 100 200 40">anna_lee Gallery</a>`);
+  expect(visibleChatProfileIdentity(page, '501', { activeChatName: 'Anna' })).toMatchObject({
+    accountId: '100000001',
+    handle: '@anna_lee',
+    displayName: 'Anna',
+    source: 'visible-fansly-profile-link',
+  });
+});
+
+test('the open chat is the one in the address, or the only one with the fan in the header', () => {
+  const openAt = (path: string, html = '') =>
+    createOpenChat({ window, document: layOutPage(html, path), identities }).resolveActiveGroupId();
+  identities.rememberMessagingIdentities(groups(annasRow));
+  const header = `<a href="/user${anna.accountId}" at="600 100 200 40">Anna</a>`;
+
+  expect(openAt('/messages/777', header)).toBe('777');
+  expect(openAt('/messages', header)).toBe('501');
+  expect(openAt('/home', header)).toBe('');
+  expect(openAt('/messages')).toBe('');
+  identities.rememberMessagingIdentities(groups({ ...annasRow, groupId: '502' }));
+  expect(openAt('/messages', header)).toBe('');
+});
