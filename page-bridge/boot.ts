@@ -26,7 +26,6 @@ function boot(needs: BootNeeds) {
   const { window, document, clock, log, snapshot, inspectPurchaseMutations, observeHeaderRevenueIncrease } =
     needs;
   log('The page bridge watches this page');
-  snapshot();
   needs.begin();
 
   let quiet: Timer | undefined;
@@ -41,4 +40,5 @@ function boot(needs: BootNeeds) {
   window.addEventListener('popstate', snapshot);
   every(clock, SNAPSHOT_INTERVAL_MS, snapshot);
   every(clock, BALANCE_INTERVAL_MS, observeHeaderRevenueIncrease);
+  snapshot();
 }

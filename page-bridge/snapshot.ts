@@ -32,9 +32,9 @@ export function createSnapshot(needs: SnapshotNeeds): () => void {
     const unread = unreadSnapshot(view);
     const profile = profileIdentitySnapshot(view);
     sendToHost('snapshot', {
-      heading: visibleText('h1, h2'),
-      handle: visibleText('[class*="handle" i], [class*="username" i]'),
-      avatarUrl: avatarUrl(),
+      heading: visibleText(document, 'h1, h2'),
+      handle: visibleText(document, '[class*="handle" i], [class*="username" i]'),
+      avatarUrl: avatarUrl(document),
       unreadCount: unread.count,
       unreadObserved: unread.observed,
       unreadSource: unread.source,
@@ -85,13 +85,12 @@ export function createSnapshot(needs: SnapshotNeeds): () => void {
     lastRevenueLogSignature = signature;
     return revenue;
   }
-
-  const visibleText = (selector: string) => document.querySelector(selector)?.textContent?.trim() ?? '';
-
-  function avatarUrl() {
-    const image = document.querySelector<HTMLImageElement>(
-      'img[alt*="avatar" i], img[class*="avatar" i], [class*="avatar" i] img, header img',
-    );
-    return image?.src || null;
-  }
 }
+
+const visibleText = (document: Document, selector: string) =>
+  document.querySelector(selector)?.textContent.trim() ?? '';
+
+const avatarUrl = (document: Document) =>
+  document.querySelector<HTMLImageElement>(
+    'img[alt*="avatar" i], img[class*="avatar" i], [class*="avatar" i] img, header img',
+  )?.src || null;
