@@ -3,8 +3,11 @@
  * stands in its own module.
  */
 import type { Clock } from '../shared/clock.ts';
-import type { FanslySite } from '../shared/fansly.ts';
+import { createIsFanslyUrl, type FanslySite } from '../shared/fansly/site.ts';
 import type { Configuration } from './configuration.ts';
+import { answerNativeClicks } from './fansly/native-click.ts';
+import { createPageChannels } from './fansly/page-channels.ts';
+import { createFanslyPages, type FanslyPageScript } from './fansly/pages.ts';
 import type { Platform } from './platform/platform.ts';
 import { createRuntimeLog } from './runtime/log.ts';
 import { prepareRuntimePaths } from './runtime/paths.ts';
@@ -15,12 +18,11 @@ import { createServiceSupervisor } from './service/supervisor.ts';
 import { createCacheMaintenance } from './sessions/cache-maintenance.ts';
 import { createFanslySessionCopy } from './sessions/copy.ts';
 import { createSessionKeeper } from './sessions/keeper.ts';
-import { createIsFanslyUrl } from './sessions/names.ts';
 import { restorePendingFanslySessionMigrations } from './sessions/pending-migrations.ts';
 import { answerPartitionRequests } from './sessions/requests.ts';
 import { reportStartupFailure } from './startup-failure.ts';
 import { createWindowChannels } from './window/channels.ts';
-import { createMainWindow, type FanslyPageScript } from './window/main-window.ts';
+import { createMainWindow } from './window/main-window.ts';
 import { answerWindowRequests } from './window/requests.ts';
 import { createSenderChecks } from './window/senders.ts';
 import { takeStartupPictures } from './window/startup-picture.ts';
@@ -82,22 +84,29 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
   });
   const copyFanslySession = createFanslySessionCopy(platform, site);
 
+  const fanslyPages = createFanslyPages({
+    platform,
+    script: options.fanslyPageScript,
+    isFanslyUrl,
+    sessions,
+  });
   const mainWindow = createMainWindow({
     platform,
     system,
     configuration,
     isFanslyUrl,
-    fanslyPageScript: options.fanslyPageScript,
-    sessions,
+    fanslyPages,
     isQuitting: () => ending !== null,
     log,
   });
   const senders = createSenderChecks({
     windowPage: () => mainWindow.page,
     appOrigin: configuration.appOrigin,
-    isFanslyUrl,
   });
   const channels = createWindowChannels({ messages: platform.messages, senders, log });
+  const pageChannels = createPageChannels({ messages: platform.messages, isFanslyUrl, log });
+  answerNativeClicks(pageChannels);
+
   answerWindowRequests(channels, { mainWindow, system, userDataPath, appVersion: options.appVersion });
   answerPartitionRequests(channels, {
     platform,

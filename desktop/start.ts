@@ -1,6 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import pageBridge from '../page-bridge/main.ts?script';
 import { systemClock } from '../shared/clock.ts';
 import { fanslySite } from '../shared/fansly.ts';
 import { createDesktopApp } from './app.ts';
@@ -40,7 +42,10 @@ export async function startDovra({ localSites, http = fetch }: Surroundings = {}
     appRoot,
     serviceScript: join(appRoot, 'build/server/main.js'),
     site: fanslySite,
-    fanslyPageScript: null,
+    fanslyPageScript: {
+      source: pageBridge,
+      address: pathToFileURL(join(appRoot, 'page-bridge/main.ts')).href,
+    },
     onEnded: () => process.exit(),
   });
 

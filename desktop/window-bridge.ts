@@ -2,18 +2,12 @@
  * Runs in the app window ahead of the page and gives it the object `crmDesktop`, its only way to the shell.
  * Each member shapes its arguments, sends them on one channel and hands back what the shell answers.
  */
-import type { CrmDesktop, Subscribe } from '../shared/desktop-bridge.ts';
+import type { CrmDesktop, Subscribe, WindowBridgeData } from '../shared/desktop-bridge.ts';
 import type { WindowMessages, WindowPushes, WindowRequests } from '../shared/desktop-channels.ts';
 import { limitOndiMediaItems } from '../shared/ondi-media.ts';
 import type { PageHost } from '../shared/page-host.ts';
 
 declare const pageHost: PageHost;
-
-/** What the shell hands to this script. */
-export interface WindowBridgeData {
-  platform: string;
-  webviewPreloadPath: string;
-}
 
 const { platform, webviewPreloadPath } = pageHost.data as WindowBridgeData;
 

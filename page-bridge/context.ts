@@ -1,5 +1,5 @@
 import type { Clock } from '../shared/clock.ts';
-import type { FanslySite } from '../shared/fansly.ts';
+import type { FanslySite } from '../shared/fansly/site.ts';
 import type { PageHost } from '../shared/page-host.ts';
 
 /**

@@ -1,6 +1,6 @@
 /** Runs in every Fansly page that the shell shows, ahead of the page's own scripts and in a world of its own. */
 import { systemClock } from '../shared/clock.ts';
-import { fanslySite } from '../shared/fansly.ts';
+import { fanslySite } from '../shared/fansly/site.ts';
 import type { PageHost } from '../shared/page-host.ts';
 import { startBridge } from './bridge.ts';
 

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { createRealApp } from '../desktop/testing/real-app.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { startTestService } from '../server/testing/test-service.ts';
-import { fanslySite } from '../shared/fansly.ts';
+import { fanslySite } from '../shared/fansly/site.ts';
 
 test('the window runs in the desktop shell and keeps its memory from page to page', async () => {
   const service = await startTestService();

@@ -8,6 +8,14 @@ import { runAll, runTool } from './process.mjs';
 
 const [task, ...args] = process.argv.slice(2);
 
+const checks = [
+  // One configuration for each runtime, so that no page can use Node.js and no service a document.
+  ...['node', 'page', 'tests'].map((name) => [`types: ${name}`, 'tsc', ['-p', `tsconfig.${name}.json`]]),
+  // No cache: a file's findings also depend on the types in other files.
+  ['lint', 'eslint', ['.']],
+  ['format', 'prettier', ['--check', '--log-level', 'warn', '--cache', '.']],
+];
+
 const tasks = {
   async start() {
     await build();
@@ -24,15 +32,12 @@ const tasks = {
     await build(['server', 'renderer']);
     await keepRunning(['build/server/main.js', ...args]);
   },
+  async check() {
+    await runAll(checks);
+  },
   async test() {
     prepareBrowser();
-    await runAll([
-      ['types', 'tsc', ['--noEmit']],
-      // No cache: a file's findings also depend on the types in other files.
-      ['lint', 'eslint', ['.']],
-      ['format', 'prettier', ['--check', '--log-level', 'warn', '--cache', '.']],
-      ['build', () => build()],
-    ]);
+    await runAll([...checks, ['build', () => build()]]);
     await runTool('vitest', ['run', ...args]);
   },
   async bench() {

@@ -18,7 +18,7 @@ export const systemClock: Clock = {
   after(delayMs, work) {
     const handle = setTimeout(work, delayMs);
     // In a page the handle is a number.
-    (handle as Partial<NodeJS.Timeout>).unref?.();
+    (handle as { unref?(): void }).unref?.();
     return { cancel: () => clearTimeout(handle) };
   },
 };

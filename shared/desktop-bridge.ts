@@ -186,6 +186,9 @@ export interface CrmDesktop {
   ): Promise<PageOperationResult>;
 }
 
+/** What the shell hands to the script that makes the object. */
+export type WindowBridgeData = Pick<CrmDesktop, 'platform' | 'webviewPreloadPath'>;
+
 /**
  * The object as the window sees it. All members are optional: the window also runs in a plain browser, and a shell
  * that lacks a member only lacks its feature.

@@ -1,3 +1,5 @@
+import type { EmbeddedPageEvents } from './embedded-page-events.ts';
+
 /** The element of the app page that stands for an embedded page with a signed-in session of its own. */
 export const EMBEDDED_PAGE_TAG = 'dovra-page';
 
@@ -27,22 +29,6 @@ export interface EmbeddedPageElement extends HTMLElement {
   goBack(): void;
   /** Gives the page the keyboard. `focus()` does the same. */
   focusPage(): void;
-}
-
-/** The element's events and their `detail`. */
-export interface EmbeddedPageEvents {
-  /** The page's document is ready: its structure is there, images may still load. */
-  'page-ready': { url: string };
-  /** The page has finished loading. */
-  'page-load': { url: string };
-  /** The page has a new address: by a load, or by a change within the page. */
-  'page-navigate': { url: string; withinPage: boolean };
-  'page-title': { title: string };
-  'page-load-failed': { url: string; description: string };
-  /** The page's script sent a message with `pageHost.sendToEmbedder`. */
-  'page-message': { channel: string; payload: unknown };
-  /** The page's process ended. `reload()` brings it back. */
-  'page-crashed': { reason: string };
 }
 
 /** The element's events for `addEventListener`, typed. */

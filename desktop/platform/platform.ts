@@ -17,7 +17,7 @@ export interface PlatformOptions {
   userDataPath: string;
   /** A square PNG file, for the window and the system's list of apps; a plain one without it. */
   iconPath?: string;
-  env?: NodeJS.ProcessEnv;
+  env?: Readonly<Record<string, string | undefined>>;
   localSites?: LocalSites;
 }
 

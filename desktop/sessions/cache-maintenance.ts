@@ -1,9 +1,9 @@
 import type { Clock, Timer } from '../../shared/clock.ts';
+import type { IsFanslyUrl } from '../../shared/fansly/site.ts';
 import { enforceFanslyCacheBudget } from '../fansly-storage.ts';
 import type { Platform } from '../platform/platform.ts';
 import type { WriteRuntimeLog } from '../runtime/log.ts';
 import type { SessionKeeper } from './keeper.ts';
-import type { IsFanslyUrl } from './names.ts';
 
 const delay = 30_000;
 

@@ -1,6 +1,6 @@
 /** Carries a creator's Fansly sign-in from one partition to another. */
 import type { SessionCopy } from '../../shared/desktop-bridge.ts';
-import type { FanslySite } from '../../shared/fansly.ts';
+import type { FanslySite } from '../../shared/fansly/site.ts';
 import type { Cookie, Partition, Platform } from '../platform/platform.ts';
 import { signInStores } from './stores.ts';
 

@@ -4,11 +4,12 @@
  * Fansly's own pages sign their API requests, for the script that makes requests of its own in those pages.
  */
 import { every, type Clock, type Timer } from '../../shared/clock.ts';
-import type { FanslySite } from '../../shared/fansly.ts';
+import { isFanslyPartition } from '../../shared/fansly/partitions.ts';
+import type { FanslySite, IsFanslyUrl } from '../../shared/fansly/site.ts';
 import { checkpointFanslyPartitionStorage, listPersistentFanslyPartitions } from '../fansly-storage.ts';
+import { tellPage } from '../fansly/page-channels.ts';
 import type { Page, Partition, Platform } from '../platform/platform.ts';
 import type { WriteRuntimeLog } from '../runtime/log.ts';
-import { isFanslyPartition, type IsFanslyUrl } from './names.ts';
 
 const cookieCheckpointDelay = 1_000;
 const checkpointInterval = 90_000;
@@ -74,7 +75,7 @@ export function createSessionKeeper(options: KeeperOptions): SessionKeeper {
 
   function sendApiHeaders(page: Page) {
     const headers = page.partition && apiHeaders.get(page.partition);
-    if (headers) page.send('dovra-fansly-api-headers', headers);
+    if (headers) tellPage(page, 'dovra-fansly-api-headers', headers);
   }
 
   function checkpointAfterCookieChanges(session: Partition) {

@@ -4,11 +4,11 @@
  */
 import { readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { isFanslyPartition } from '../../shared/fansly/partitions.ts';
 import { sessionManifestName, type SessionManifest } from '../../shared/legacy-profile.ts';
 import { inMemory } from '../runtime/paths.ts';
 import { replacePrivateFile } from '../runtime/private-file.ts';
 import type { CopyFanslySession } from './copy.ts';
-import { isFanslyPartition } from './names.ts';
 
 /** As it was read: the file may hold anything. */
 type PendingMigration = Partial<SessionManifest['migrations'][number]>;

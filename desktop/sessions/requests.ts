@@ -6,14 +6,14 @@
  */
 import { z } from 'zod';
 import type { PartitionSession, SessionMigration } from '../../shared/desktop-bridge.ts';
-import type { FanslySite } from '../../shared/fansly.ts';
+import { isFanslyPartition } from '../../shared/fansly/partitions.ts';
+import type { FanslySite } from '../../shared/fansly/site.ts';
 import { clearFanslyPartitionStorage } from '../fansly-storage.ts';
 import type { Platform } from '../platform/platform.ts';
 import type { WriteRuntimeLog } from '../runtime/log.ts';
 import type { ServiceClient } from '../service/client.ts';
 import type { WindowChannels } from '../window/channels.ts';
 import { getFanslyCookies, isFanslyAuthCookie, type CopyFanslySession } from './copy.ts';
-import { isFanslyPartition } from './names.ts';
 
 interface RequestOptions {
   platform: Pick<Platform, 'partition'>;

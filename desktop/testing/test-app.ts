@@ -3,7 +3,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { fakeClock } from '../../server/testing/fake-clock.ts';
 import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
-import { fanslySite } from '../../shared/fansly.ts';
+import { fanslySite } from '../../shared/fansly/site.ts';
 import { createDesktopApp, type DesktopAppOptions } from '../app.ts';
 import { readConfiguration } from '../configuration.ts';
 import { createFakePlatform } from '../platform/testing/fake-platform.ts';

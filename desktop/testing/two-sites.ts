@@ -3,7 +3,7 @@
  * people sign in and that no page may frame.
  */
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import type { FanslySite } from '../../shared/fansly.ts';
+import type { FanslySite } from '../../shared/fansly/site.ts';
 import { serve } from '../platform/testing/test-platform.ts';
 
 export interface TwoSites {

@@ -1,14 +1,6 @@
-/** Where the app page, the Fansly pages in it and their pop-ups may go. Every other https address is the browser's. */
-import type { LinkDecision, PageGuard } from '../platform/platform.ts';
-import type { IsFanslyUrl } from '../sessions/names.ts';
-
-const outside = (url: string): LinkDecision => (new URL(url).protocol === 'https:' ? 'browser' : 'refuse');
-
-/** A Fansly page stays on Fansly. */
-export const guardFanslyPage = (isFanslyUrl: IsFanslyUrl): PageGuard => ({
-  navigate: (url) => (isFanslyUrl(url) ? 'allow' : 'refuse'),
-  open: (url) => (isFanslyUrl(url) ? 'allow' : outside(url)),
-});
+import type { IsFanslyUrl } from '../../shared/fansly/site.ts';
+import { guardFanslyPage, outside } from '../fansly/guard.ts';
+import type { PageGuard } from '../platform/platform.ts';
 
 /** The app page stays in the app; the windows that it may open show Fansly. */
 export const guardAppPage = (appOrigin: string, isFanslyUrl: IsFanslyUrl): PageGuard => ({

@@ -1,15 +1,14 @@
 /** The one window of the app: it shows the app page, and in it an embedded Fansly page for each creator. */
-import type { WindowState } from '../../shared/desktop-bridge.ts';
+import type { WindowBridgeData, WindowState } from '../../shared/desktop-bridge.ts';
 import type { WindowPushes } from '../../shared/desktop-channels.ts';
+import type { IsFanslyUrl } from '../../shared/fansly/site.ts';
 import type { Configuration } from '../configuration.ts';
-import type { AppWindow, Page, PageScript, PageSettings, Platform } from '../platform/platform.ts';
+import type { FanslyPages } from '../fansly/pages.ts';
+import type { AppWindow, Page, Platform } from '../platform/platform.ts';
 import type { WriteRuntimeLog } from '../runtime/log.ts';
-import type { SessionKeeper } from '../sessions/keeper.ts';
-import type { IsFanslyUrl } from '../sessions/names.ts';
-import type { WindowBridgeData } from '../window-bridge.ts';
 import windowBridge from '../window-bridge.ts?script';
 import { professionalWindowedBounds } from './bounds.ts';
-import { guardAppPage, guardFanslyPage } from './guards.ts';
+import { guardAppPage } from './guards.ts';
 
 export interface MainWindow {
   /** The window's page while it is open. */
@@ -24,42 +23,27 @@ export interface MainWindow {
   push<Channel extends keyof WindowPushes>(channel: Channel, payload: WindowPushes[Channel]): void;
 }
 
-/** The script that the shell runs in each Fansly page, and the address at which it can be told apart. */
-export interface FanslyPageScript extends PageScript {
-  address: string;
-}
-
 interface MainWindowOptions {
   platform: Pick<Platform, 'openWindow'>;
   system: NodeJS.Platform;
   configuration: Configuration;
   isFanslyUrl: IsFanslyUrl;
-  fanslyPageScript: FanslyPageScript | null;
-  sessions: Pick<SessionKeeper, 'protectFanslySession' | 'sendApiHeaders'>;
+  fanslyPages: Pick<FanslyPages, 'embed' | 'scriptAddress'>;
   /** On macOS a closed window only goes out of sight, until the app itself ends. */
   isQuitting: () => boolean;
   log: WriteRuntimeLog;
 }
 
 export function createMainWindow(options: MainWindowOptions): MainWindow {
-  const { platform, system, configuration, isFanslyUrl, fanslyPageScript, sessions, isQuitting, log } =
-    options;
+  const { platform, system, configuration, isFanslyUrl, fanslyPages, isQuitting, log } = options;
   const { appUrl, appOrigin } = configuration;
   const onWindows = system === 'win32';
   let window: AppWindow | null = null;
 
   const bridgeData: WindowBridgeData = {
     platform: system,
-    webviewPreloadPath: fanslyPageScript?.address ?? '',
+    webviewPreloadPath: fanslyPages.scriptAddress,
   };
-  const fanslyPage: PageSettings = {
-    ...(fanslyPageScript && { script: fanslyPageScript }),
-    guard: guardFanslyPage(isFanslyUrl),
-  };
-
-  function embed({ url, partition }: { url: string; partition: string }): PageSettings | null {
-    return isFanslyUrl(url) && sessions.protectFanslySession(partition) ? fanslyPage : null;
-  }
 
   async function createWindow() {
     const opened = await platform.openWindow({
@@ -73,11 +57,10 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       fullscreen: onWindows,
       script: { source: windowBridge, data: bridgeData },
       guard: guardAppPage(appOrigin, isFanslyUrl),
-      embed,
+      embed: fanslyPages.embed,
       mayClose: () => system !== 'darwin' || isQuitting(),
     });
     window = opened;
-    opened.on('page-embedded', ({ page }) => sessions.sendApiHeaders(page));
     opened.on('closed', () => {
       if (window === opened) window = null;
     });

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { readPilotHandle } from '../../shared/agent-pilot.ts';
-import { fanslySite } from '../../shared/fansly.ts';
+import { fanslySite } from '../../shared/fansly/site.ts';
 import { productDomain } from '../../shared/product.ts';
 
 export interface Settings {

@@ -1,5 +1,5 @@
 /** Who a link to a profile leads to. Accounts are known by their number alone: names and handles change. */
-import { fanslySite } from '../fansly.ts';
+import { fanslySite } from './site.ts';
 
 /** Runs of white space become one blank, and the text has at most `max` characters. */
 export const cleanIdentity = (value: unknown, max = 180): string =>
@@ -18,7 +18,7 @@ export function fanslyAccountIdFromProfileHref(href: string): string {
   const web = new URL(fanslySite.webOrigin);
   const text = href.trim();
   const bare = [`${web.host}/`, `www.${web.host}/`].some((start) => text.toLowerCase().startsWith(start));
-  const address = URL.parse(bare ? `https://${text}` : text, web);
+  const address = URL.parse(bare ? `https://${text}` : text, web.origin);
   if (address?.protocol !== 'https:') return '';
   if (address.hostname !== web.hostname && !address.hostname.endsWith(`.${web.hostname}`)) return '';
   return /^\/user(\d{8,30})\/?$/i.exec(address.pathname)?.[1] ?? '';

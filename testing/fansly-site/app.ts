@@ -6,10 +6,10 @@
  *     const page = await embed(ada, `/messages/${chat.groupId}`);
  */
 import { onTestFinished } from 'vitest';
-import { fanslySite } from '../../shared/fansly.ts';
+import { fanslySite } from '../../shared/fansly/site.ts';
 import { createRealApp } from '../../desktop/testing/real-app.ts';
 import type { Page, Platform } from '../../desktop/platform/platform.ts';
-import type { FanslyPageScript } from '../../desktop/window/main-window.ts';
+import type { FanslyPageScript } from '../../desktop/fansly/pages.ts';
 import {
   type Member,
   type TestService,

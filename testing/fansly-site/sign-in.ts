@@ -1,5 +1,5 @@
 import type { Partition } from '../../desktop/platform/platform.ts';
-import { fanslySite } from '../../shared/fansly.ts';
+import { fanslySite } from '../../shared/fansly/site.ts';
 import type { Creator } from './creator.ts';
 
 /** Leaves in a session what a sign-in on the site would have left there. */

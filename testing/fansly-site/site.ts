@@ -9,7 +9,7 @@
  *
  * `startAppOnFansly` (app.ts) starts the whole app on it.
  */
-import { fanslySite } from '../../shared/fansly.ts';
+import { fanslySite } from '../../shared/fansly/site.ts';
 import type { LocalSites } from '../../desktop/platform/platform.ts';
 import { makeCertificate } from './certificate.ts';
 import { type Look, plainLook } from './creator.ts';

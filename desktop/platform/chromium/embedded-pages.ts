@@ -1,8 +1,8 @@
 /** The platform's side of the elements with which the app page embeds other pages. */
 import { z } from 'zod';
-import type { EmbeddedPageEvents } from '../../../shared/embedded-page.ts';
+import type { EmbeddedPageEvents } from '../../../shared/embedded-page-events.ts';
 import type { WindowOptions } from '../platform.ts';
-import type { PageCommand } from './client/embedded-page-element.ts';
+import type { PageCommand } from './client/element-protocol.ts';
 import type { Frames } from './frames.ts';
 import type { ChromiumPage } from './page.ts';
 import type { InnerMessage, Pages } from './pages.ts';

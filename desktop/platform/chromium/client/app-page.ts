@@ -4,7 +4,8 @@
  */
 import { EMBEDDED_PAGE_TAG } from '../../../../shared/embedded-page.ts';
 import type { PageHost } from '../../../../shared/page-host.ts';
-import { embeddedPageElement, type PageNews } from './embedded-page-element.ts';
+import type { PageNews } from './element-protocol.ts';
+import { embeddedPageElement } from './embedded-page-element.ts';
 import { LAYOUT_PORT, type LayoutNews } from './host-protocol.ts';
 import { LayoutFollower } from './layout-follower.ts';
 

@@ -1,19 +1,7 @@
-import type { EmbeddedPageElement, EmbeddedPageEvents } from '../../../../shared/embedded-page.ts';
+import type { EmbeddedPageElement } from '../../../../shared/embedded-page.ts';
 import type { PageHost } from '../../../../shared/page-host.ts';
+import type { PageCommand, PageNews } from './element-protocol.ts';
 import type { LayoutFollower } from './layout-follower.ts';
-
-/** What the element asks the platform to do with its page. */
-export type PageCommand =
-  | { type: 'send'; channel: string; payload?: unknown }
-  | { type: 'load'; url: string }
-  | { type: 'reload' }
-  | { type: 'go-back' }
-  | { type: 'focus' }
-  | { type: 'remove' };
-
-export type PageNews = {
-  [Name in keyof EmbeddedPageEvents]: { id: string; name: Name; detail: EmbeddedPageEvents[Name] };
-}[keyof EmbeddedPageEvents];
 
 /** The class of `<dovra-page>`, which speaks to the platform through `host` and is placed by `layout`. */
 export function embeddedPageElement(host: PageHost, layout: LayoutFollower) {

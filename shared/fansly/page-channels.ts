@@ -1,0 +1,78 @@
+/**
+ * Everything that the shell and the script in a Fansly page say to each other: each channel and what it carries. The
+ * shell checks what a page sends (desktop/fansly/page-channels.ts); the page trusts the shell.
+ */
+import type { OndiMediaItem } from '../desktop-bridge.ts';
+
+/**
+ * The jobs that the shell has done in a page. It sends the job's fields and a `__requestId` on `request`; the page
+ * answers once with `PageJobAnswer` on `answer`.
+ */
+export const pageJobs = {
+  'vault-sync': { request: 'dovra-vault-sync-request', answer: 'dovra-internal-vault-sync-result' },
+  'fan-earnings': { request: 'dovra-fan-earnings-request', answer: 'dovra-internal-fan-earnings-result' },
+  'revenue-lab-scan': {
+    request: 'dovra-revenue-lab-scan-request',
+    answer: 'dovra-internal-revenue-lab-scan-result',
+  },
+  'ondi-sync': { request: 'dovra-ondi-sync-request', answer: 'dovra-internal-ondi-sync-result' },
+  'ondi-send': { request: 'dovra-ondi-send-request', answer: 'dovra-internal-ondi-send-result' },
+  'stage-composer': { request: 'dovra-stage-composer', answer: 'dovra-internal-stage-result' },
+  'stage-probe': { request: 'dovra-stage-probe-request', answer: 'dovra-internal-stage-probe-result' },
+} as const;
+
+export type PageJob = keyof typeof pageJobs;
+
+/** What each job is told. */
+export interface PageJobFields {
+  'vault-sync': Record<string, never>;
+  'fan-earnings': {
+    platformFanId: string;
+    handle: string;
+    displayName: string;
+    avatarUrl: string;
+    force: boolean;
+  };
+  'revenue-lab-scan': { force: boolean; groupLimit: number; groupOffset: number };
+  'ondi-sync': { force: boolean; groupLimit: number };
+  'ondi-send': {
+    groupId: string;
+    platformFanId: string;
+    text: string;
+    action: 'offer' | 'reply';
+    priceCents: number;
+    mediaItems: OndiMediaItem[];
+  };
+  /** The composer payload as the window made it. */
+  'stage-composer': Readonly<Record<string, unknown>>;
+  'stage-probe': Readonly<Record<string, unknown>>;
+}
+
+export interface PageJobAnswer {
+  requestId: string;
+  result: unknown;
+}
+
+/** The shell tells a page. */
+export interface PagePushes {
+  /** How the session's own pages sign their API requests, by lower-case name. */
+  'dovra-fansly-api-headers': Readonly<Record<string, string>>;
+  /** Fansly has announced something that the shell could not read itself. */
+  'dovra:purchase-probe': void;
+}
+
+/** A page tells the shell, and nothing comes back. */
+export interface PageMessages extends Record<(typeof pageJobs)[PageJob]['answer'], PageJobAnswer> {
+  'dovra:purchase-detected': unknown;
+}
+
+export type PageRefusal = { ok: false; reason: string };
+
+/** A page asks, the shell answers. A request that is not allowed is answered too, with a `PageRefusal`. */
+export interface PageRequests {
+  /** A real click at a point of the page's viewport. */
+  'fansly:inject-click': {
+    payload: { x: number; y: number };
+    answer: { ok: true; x: number; y: number } | PageRefusal;
+  };
+}

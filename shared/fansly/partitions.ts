@@ -1,0 +1,22 @@
+/** The names of the sessions in which creators are signed in to Fansly. */
+
+/** Names become folders that get cleared, so nothing but plain characters may follow the prefix. */
+export const isFanslyPartition = (name: string): boolean =>
+  /^persist:fansly-crm(-[A-Za-z0-9_-]+)?$/.test(name);
+
+interface CreatorOfAgency {
+  id: number;
+  agency_session_namespace?: string | null;
+}
+
+/** The session in which a creator works: the one of the page that the window embeds. */
+export function interactivePartitionForCreator({ id, agency_session_namespace }: CreatorOfAgency): string {
+  const namespace = (agency_session_namespace || 'local').replace(/[^A-Za-z0-9_-]/g, '-');
+  return `persist:fansly-crm-${namespace}-creator-${id}`;
+}
+
+/** 0 for a session of no creator, such as that of a sign-in in progress. */
+export function creatorIdFromPartition(name: string): number {
+  const digits = /creator-(\d+)$/i.exec(name)?.[1] ?? /creator-(\d+)/i.exec(name)?.[1];
+  return Number(digits ?? 0);
+}
