@@ -16,6 +16,7 @@ import type { AgencyRow, EmployeeInvitationRow, UserRow } from '../store/rows.ts
 import { type Body, readBody, readEmail, readLanguage } from './account-input.ts';
 import type { Email, EmailOutcome } from './email.ts';
 import type { NewPasswordCheck } from './new-password.ts';
+import { productLinks } from '../../shared/product.ts';
 import { employeesForAgency } from './team.ts';
 
 const lifetimeMs = 7 * 24 * 60 * 60 * 1000;
@@ -29,7 +30,7 @@ export function createInvitationRoutes(deps: {
   email: Email;
   checkNewPassword: NewPasswordCheck;
   accountMirror: AccountMirror;
-  settings: Pick<Settings, 'appBaseUrl' | 'publicAppUrl'>;
+  settings: Pick<Settings, 'appBaseUrl'>;
 }) {
   const { db, clock, sessions, audit, email, accountMirror } = deps;
 
@@ -235,7 +236,7 @@ export function createInvitationRoutes(deps: {
     type: 'employee_invite' | 'employee_invite_resend',
   ): Promise<EmailOutcome> {
     const name = db.value<string>('SELECT name FROM agencies WHERE id = ?', [agencyId])!;
-    const message = employeeInviteMessage(name, token, deps.settings);
+    const message = employeeInviteMessage(name, token, deps.settings.appBaseUrl);
     return email.queueAndSendEmail({ agencyId, type, recipient, ...message });
   }
 
@@ -275,7 +276,7 @@ const publicInvitation = (db: Reader, id: number) =>
 function employeeInviteMessage(
   agencyName: string,
   token: string,
-  { appBaseUrl, publicAppUrl }: Pick<Settings, 'appBaseUrl' | 'publicAppUrl'>,
+  appBaseUrl: string,
 ): { subject: string; body: string } {
   return {
     subject: `${agencyName} invited you to Dovra`,
@@ -286,7 +287,7 @@ function employeeInviteMessage(
       `Browser fallback: ${appBaseUrl}/?invite=${token}`,
       '',
       'If Dovra is not installed yet, download it first:',
-      `${publicAppUrl}/download`,
+      productLinks.downloads,
     ].join('\n'),
   };
 }

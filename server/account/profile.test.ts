@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
-import { type Member, type TestService, startTestService } from '../testing/test-service.ts';
+import { sessionCookie } from '../testing/cloud-service.ts';
+import { type Member, type TestService, caller, startTestService } from '../testing/test-service.ts';
 
 let outside: CloudStandIn;
 let service: TestService;
@@ -54,6 +55,30 @@ it('lets an account that only lives here change without the cloud, which doesnâ€
   outside.next('PATCH /language', { status: 401, body: { error: 'No session' } });
   const { body } = await owner.patch('/api/auth/language', { preferredLanguage: 'sv' });
   expect(body.user.preferredLanguage).toBe('sv');
+});
+
+it('changes nothing when the cloud refuses a session that it gave out', async () => {
+  outside.account({ email: 'eve@example.com' });
+  const login = await service.stranger.post('/api/auth/login', {
+    email: 'eve@example.com',
+    password: 'correct horse battery',
+  });
+  const eve = caller(service.baseUrl, { cookie: `crm_session=${sessionCookie(login.headers)}` });
+  const change = { displayName: 'Eva', email: 'eve@example.com', agencyName: 'Eva' };
+  for (const [route, body] of [
+    ['profile', change],
+    ['language', { preferredLanguage: 'sv' }],
+  ] as const) {
+    outside.next(`PATCH /${route}`, { status: 401, body: { error: 'Signed out elsewhere' } });
+    expect(await eve.patch(`/api/auth/${route}`, body)).toMatchObject({
+      status: 401,
+      body: { error: 'Signed out elsewhere' },
+    });
+  }
+  expect((await eve.get('/api/auth/me')).body.user).toMatchObject({
+    displayName: 'Ada',
+    preferredLanguage: 'en',
+  });
 });
 
 it('renames the agency for its owner alone, and keeps its slug while the name stays', async () => {

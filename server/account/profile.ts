@@ -2,6 +2,7 @@ import type { Request, RequestHandler } from 'express';
 import type { Audit } from '../auth/audit.ts';
 import { isOwner, signedIn } from '../auth/context.ts';
 import { publicAgency, publicUser } from '../auth/public-shapes.ts';
+import type { Sessions } from '../auth/sessions.ts';
 import { readSessionToken } from '../auth/tokens.ts';
 import type { Clock } from '../base/clock.ts';
 import { errorMessage, refuse } from '../base/errors.ts';
@@ -24,6 +25,7 @@ export function createProfileRoutes(deps: {
   audit: Audit;
   cloudAccount: Pick<CloudAccountClient, 'isConfigured' | 'patchCloudAccount'>;
   accountMirror: AccountMirror;
+  sessions: Pick<Sessions, 'isFromCloud'>;
   settings: Pick<Settings, 'cloudDatabaseUrl' | 'cloudOnlyDesktop'>;
 }) {
   const { db, clock } = deps;
@@ -94,7 +96,9 @@ export function createProfileRoutes(deps: {
     } catch (error) {
       const status = error instanceof CloudAccountError ? error.status : 503;
       // An account that was registered here has a session that the cloud can't know, and nothing to share.
-      if (status === 401 && !deps.settings.cloudOnlyDesktop) return;
+      const isOurs =
+        !deps.settings.cloudOnlyDesktop && !deps.sessions.isFromCloud(signedIn(request).sessionId);
+      if (status === 401 && isOurs) return;
       const subject = path === 'profile' ? 'account' : 'language';
       refuse(status, errorMessage(error) || `Unable to update the shared ${subject}`);
     }

@@ -114,6 +114,14 @@ describe('support', () => {
     });
   });
 
+  it('names users with an address beyond Latin letters', async () => {
+    const user = service.owner();
+    service.db.run('UPDATE users SET email = ? WHERE id = ?', ['аня@example.com', user.userId]);
+    expect((await user.get('/api/support/messages?threadId=t')).status).toBe(200);
+    const { headers } = outside.callsTo('GET /api/support/messages').at(-1)!;
+    expect(Buffer.from(headers['x-dovra-user-email'] as string, 'latin1').toString()).toBe('аня@example.com');
+  });
+
   it('answers its own sentences when something is missing or the endpoint fails', async () => {
     expect((await member.post('/api/support/chat', { message: ' ' })).status).toBe(400);
     expect((await member.get('/api/support/messages')).status).toBe(400);

@@ -48,7 +48,11 @@ export function createSupportRoutes(deps: {
     if (!threadId) refuse(400, 'threadId is required');
     const url = `${supportApiUrl.replace(/\/chat$/, '/messages')}?threadId=${encodeURIComponent(threadId)}`;
     const answer = await ask(url, 'Support messages are temporarily unavailable.', {
-      headers: { 'X-Dovra-User-Id': String(user.id), 'X-Dovra-User-Email': user.email },
+      headers: {
+        'X-Dovra-User-Id': String(user.id),
+        // Headers are bytes, written here one character each.
+        'X-Dovra-User-Email': Buffer.from(user.email).toString('latin1'),
+      },
     });
     response.json(answer);
   };

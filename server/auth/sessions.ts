@@ -55,6 +55,10 @@ export function createSessions(deps: { db: Store; clock: Clock; isProduction: bo
       return authContext(row);
     },
 
+    /** The cloud gave out the session, so its word on it counts. */
+    isFromCloud: (sessionId: number): boolean =>
+      db.value<number>('SELECT from_cloud FROM user_sessions WHERE id = ?', [sessionId]) === 1,
+
     endSession: (token: string) => end('token_hash = @tokenHash', { tokenHash: hashToken(token) }),
     endSessionsOfUser: (userId: number) => end('user_id = @userId', { userId }),
     endSessionsOfMember: (userId: number, agencyId: number) =>
@@ -67,7 +71,7 @@ export function createSessions(deps: { db: Store; clock: Clock; isProduction: bo
       const secure = deps.isProduction ? '; Secure' : '';
       response.setHeader(
         'Set-Cookie',
-        `crm_session=${token}; HttpOnly; SameSite=Lax; Path=/; Max-Age=${sessionMaxAgeSeconds}${secure}`,
+        `crm_session=${encodeURIComponent(token)}; HttpOnly; SameSite=Lax; Path=/; Max-Age=${sessionMaxAgeSeconds}${secure}`,
       );
     },
     clearSessionCookie(response: Response): void {

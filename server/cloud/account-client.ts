@@ -140,7 +140,11 @@ export function createCloudAccountClient(deps: {
     if (!token) return { ok: false, unavailable: false, status: 401 };
     try {
       const answer = await request('GET', '/me', { token, timeoutMs: 8000 });
-      if (!answer.ok) return refusal(answer, 'Cloud session is no longer active');
+      if (!answer.ok) {
+        // Too many requests or a slow one say nothing about the session.
+        const { unavailable, ...rest } = refusal(answer, 'Cloud session is no longer active');
+        return { ...rest, unavailable: unavailable || answer.status === 429 || answer.status === 408 };
+      }
       return (
         signedIn(answer, token) ?? {
           ok: false,

@@ -1,7 +1,7 @@
 import { errorMessage } from '../base/errors.ts';
 import { inSlices } from '../base/slices.ts';
 import { type JsonObject, isRecord } from '../base/values.ts';
-import type { Store, Value, Writer } from '../store/database.ts';
+import type { Reader, Store, Value, Writer } from '../store/database.ts';
 import { columns, tableExists } from '../store/schema.ts';
 import { type Staging, openStaging } from '../store/staging.ts';
 import type { ReceivedState } from './desktop-state-reader.ts';
@@ -66,7 +66,8 @@ async function hydrate(
 
 /**
  * Restores the rows of one table, two thousand at each step: a transaction for every row would take longer than the
- * rows. Members that are no columns are dropped, and columns that a row lacks take their defaults.
+ * rows. Members that are no columns are dropped, and columns that a row lacks take their defaults, as do those that
+ * are empty and mustn't be.
  */
 function* insertRows(
   db: Store,
@@ -76,9 +77,10 @@ function* insertRows(
   rows: Iterable<unknown>,
 ): Iterable<void> {
   const names = columns(db, table);
+  const filled = new Set(columnsWithDefault(db, table));
   const statements = new Map<string, { insert: string; replace: string }>();
   const insert = (row: JsonObject) => {
-    const kept = names.filter((name) => row[name] !== undefined);
+    const kept = names.filter((name) => row[name] !== undefined && !(row[name] === null && filled.has(name)));
     if (!kept.length) return;
     const list = kept.join();
     let statement = statements.get(list);
@@ -109,6 +111,14 @@ function* insertRows(
   }
 }
 
+const columnsWithDefault = (db: Reader, table: string) =>
+  db
+    .all<{ name: string }>(
+      'SELECT name FROM pragma_table_info(?) WHERE "notnull" AND dflt_value IS NOT NULL',
+      [table],
+    )
+    .map(({ name }) => name);
+
 /** Inserts the row unless its key is taken. */
 function isInserted(db: Writer, statement: string, values: Value[]): boolean {
   try {
@@ -121,13 +131,27 @@ function isInserted(db: Writer, statement: string, values: Value[]): boolean {
 }
 
 /**
- * Copies that older versions stored name rows which they don't hold. They would never load again, so an optional link
- * to such a row is emptied, and a row that can't do without it is left out.
+ * Copies that older versions stored name the placeholder creator, which they don't hold. They would never load again,
+ * so an optional link to it is emptied, and a row that can't do without it is left out. A copy that lacks anything else
+ * is damaged: loaded like that, it would be saved like that.
  */
 function* mendLinks(db: Writer, staging: Staging, tables: string[]): Iterable<void> {
+  const lost = new Set<number>();
   for (const table of tables) {
-    for (const { column, parent, required } of linksOf(table)) {
-      const missing = `${column} NOT IN (SELECT id FROM ${staging.name(parent)})`;
+    for (const { column, parent, required, mayDangle } of linksOf(table)) {
+      const missing = `${column} IS NOT NULL AND ${column} NOT IN (SELECT id FROM ${staging.name(parent)})`;
+      const named = db.all<{ id: number; row: number }>(
+        `SELECT ${column} AS id, MIN(rowid) AS row FROM ${staging.name(table)} WHERE ${missing} GROUP BY 1 LIMIT 2`,
+      );
+      yield;
+      if (!named.length) continue;
+      if (parent === 'creators') for (const { id } of named) lost.add(id);
+      if (!mayDangle || lost.size > 1) {
+        const { id, row } = named[0]!;
+        throw new Error(
+          `Cloud workspace row could not be restored (${table}:${row}): the copy lacks ${id} of ${parent}`,
+        );
+      }
       staging.write(() =>
         db.run(
           required

@@ -105,6 +105,15 @@ test('rows from other versions restore what fits', async () => {
     tags: 'no list',
     creators: [
       { id: 4, agency_id: 99, platform_creator_id: 'handle:four', is_visible: false, future: 1 },
+      {
+        id: 5,
+        agency_id: 1,
+        platform_creator_id: 'handle:five',
+        gender: null,
+        status: null,
+        created_at: null,
+        handle: null,
+      },
       { future: 1 },
       'no row',
     ],
@@ -112,20 +121,17 @@ test('rows from other versions restore what fits', async () => {
   });
   expect(db.all('SELECT id, agency_id, is_visible, gender FROM creators')).toEqual([
     { id: 4, agency_id: 3, is_visible: 0, gender: 'female' },
+    { id: 5, agency_id: 3, is_visible: 1, gender: 'female' },
   ]);
   expect(db.value('SELECT bio FROM fans')).toBe('{"nested":[1]}');
   expect(db.value('SELECT COUNT(*) FROM tags')).toBe(0);
 });
 
-test('a copy whose rows name others that it doesn’t hold loads without those links', async () => {
+test('an older copy, whose rows name the placeholder that it doesn’t hold, loads without those links', async () => {
   const document = await exported(filled());
   const broken = structuredClone(document);
-  const [fan, message] = [document.fans[0], document.messages[0]];
   broken.scripts[0].creator_id = 404;
   broken.ppvOffers[0].script_id = 404;
-  broken.fans.push({ ...fan, id: 50, creator_id: 404, platform_fan_id: 'x' });
-  broken.messages.push({ ...message, id: 51, fan_id: 50, source_hash: 'x' });
-  broken.notes.push({ ...document.notes[0], id: 52, fan_id: 50 });
   broken.revenueGoals.push({ ...document.revenueGoals[0], id: 53, creator_id: 404 });
   // The later of two rows with one key counts, and what named the first names nothing.
   broken.events = [
@@ -141,9 +147,26 @@ test('a copy whose rows name others that it doesn’t hold loads without those l
   expect(loaded).toEqual({
     ...document,
     events: [expect.objectContaining({ id: 55 })],
-    messages: [...document.messages, { ...message, id: 51, fan_id: null, source_hash: 'x' }],
     ppvOffers: [{ ...document.ppvOffers[0], script_id: null }],
   });
+});
+
+test.each<[string, (copy: any) => void, string]>([
+  ['creators', (copy) => (copy.creators = []), 'fans:2'],
+  ['a fan', (copy) => (copy.fans = copy.fanTags = copy.notes = []), 'messages:2'],
+  [
+    'two creators that others name',
+    (copy) =>
+      copy.revenueGoals.push(...[404, 405].map((id) => ({ ...copy.revenueGoals[0], id, creator_id: id }))),
+    'revenue_goals:404',
+  ],
+])('a damaged copy without %s changes nothing', async (_name, damage, row) => {
+  const db = filled();
+  const before = await exported(db);
+  const copy = structuredClone(before);
+  damage(copy);
+  await expect(restore(db, copy)).rejects.toThrow(`Cloud workspace row could not be restored (${row})`);
+  expect(await exported(db)).toEqual(before);
 });
 
 test('a row that the database refuses leaves everything as it was', async () => {

@@ -109,10 +109,10 @@ export function createProvisioning({ db, clock }: { db: Writer; clock: Clock }) 
       Number.isNaN(given) ? clock.millis() + sessionMaxAgeSeconds * 1000 : given,
     ).toISOString();
     db.run(
-      `INSERT INTO user_sessions (user_id, agency_id, token_hash, expires_at, last_seen_at)
-       VALUES (@userId, @agencyId, @tokenHash, @expiresAt, @now)
+      `INSERT INTO user_sessions (user_id, agency_id, token_hash, expires_at, last_seen_at, from_cloud)
+       VALUES (@userId, @agencyId, @tokenHash, @expiresAt, @now, 1)
        ON CONFLICT (token_hash) DO UPDATE SET user_id = excluded.user_id, agency_id = excluded.agency_id,
-         expires_at = excluded.expires_at, last_seen_at = excluded.last_seen_at`,
+         expires_at = excluded.expires_at, last_seen_at = excluded.last_seen_at, from_cloud = 1`,
       { userId, agencyId, tokenHash: hashToken(token), expiresAt, now: clock.now() },
     );
     return { token, expiresAt };

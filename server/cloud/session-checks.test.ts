@@ -44,6 +44,26 @@ test('a session that the cloud refuses ends here', async () => {
   expect(sessionsStored()).toBe(0);
 });
 
+test.each([429, 408])('a cloud that answers %i has not refused the session', async (status) => {
+  service.cloud.next(check, { status, body: { error: 'Later' } });
+  service.clock.advance(31_000);
+  expect((await read()).status).toBe(200);
+  expect(sessionsStored()).toBe(1);
+});
+
+test('a session’s token may hold any character', async () => {
+  const token = '50%;crm_session=x, "a" b';
+  const { user, agency } = service.cloud.account({ email: 'bo@example.com' });
+  service.cloud.next('POST /login', {
+    headers: { 'set-cookie': `crm_session=${encodeURIComponent(token)}; Path=/` },
+    body: { authenticated: true, user, agency },
+  });
+  service.cloud.next('GET /desktop-state', { body: { revision: 0 } });
+  const bo = await service.signIn('bo@example.com');
+  expect((await bo.get('/api/scripts')).status).toBe(200);
+  expect(service.cloud.callsTo('GET /desktop-state').at(-1)!.token).toBe(token);
+});
+
 test('the window learns why its session has ended, and its cookie goes', async () => {
   service.cloud.next(check, { status: 403, body: { error: 'Signed out elsewhere', code: 'signed_out' } });
   service.clock.advance(31_000);

@@ -48,12 +48,20 @@ const chosenByAgency = new Set([
   'ai_agent_drafts',
 ]);
 
+/** Held rows of the placeholder in older copies. */
+const mixed = new Set([...chosenByAgency, 'ppv_offer_media']);
+
 export interface Link {
   column: string;
   parent: string;
   nullable: boolean;
   /** Without its parent the row means nothing, or something else. */
   required: boolean;
+  /**
+   * Older versions chose rows by their agency alone, those of the hidden placeholder creator included, which itself
+   * stayed out. So their copies may name it and what belongs to it.
+   */
+  mayDangle: boolean;
 }
 
 const inWorkspace = new Set<string>(desktopStateTables.map(([, table]) => table));
@@ -66,7 +74,9 @@ export const linksOf = (table: string): Link[] =>
     if (!parent || !inWorkspace.has(parent)) return [];
     const nullable = !text.includes('NOT NULL');
     // Without its creator a creator's goal would turn into the agency's.
-    return [{ column, parent, nullable, required: !nullable || table === 'revenue_goals' }];
+    const required = !nullable || table === 'revenue_goals';
+    const mayDangle = mixed.has(table) || (parent !== 'creators' && mixed.has(parent));
+    return [{ column, parent, nullable, required, mayDangle }];
   });
 
 /**

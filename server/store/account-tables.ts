@@ -56,6 +56,8 @@ export const userSessions = table(
     expires_at: 'TEXT NOT NULL',
     created_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
     last_seen_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
+    /** 1: the cloud account service gave out the session, 0: this service did. */
+    from_cloud: 'INTEGER NOT NULL DEFAULT 0',
   },
   { indexes: { idx_user_sessions_user: '(user_id, agency_id)' } },
 );
