@@ -262,6 +262,13 @@ export const mediaSales = table(
   },
 );
 
+/**
+ * A message that a creator's voice can be learned from: the agent's own texts would only teach it itself. Queries must
+ * use this very text to find the messages by index.
+ */
+export const OWN_VOICE = `direction = 'outbound' AND length(trim(body)) BETWEEN 2 AND 500
+  AND lower(substr(COALESCE(source_hash, ''), 1, 4)) <> 'ondi'`;
+
 export const messages = table(
   'messages',
   {
@@ -279,6 +286,7 @@ export const messages = table(
     indexes: {
       idx_messages_fan_created: '(fan_id, created_at DESC, id DESC)',
       idx_messages_creator_created: '(creator_id, created_at)',
+      idx_messages_own_voice: `(creator_id, created_at) WHERE ${OWN_VOICE}`,
     },
   },
 );

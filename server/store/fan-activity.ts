@@ -1,7 +1,7 @@
 import type { Derived } from './derived.ts';
 
 /** One text form for both forms of stored times, so that their order is that of the instants. */
-const instant = (time: string) => `COALESCE(strftime('%Y-%m-%dT%H:%M:%fZ', ${time}), ${time})`;
+export const instant = (time: string) => `COALESCE(strftime('%Y-%m-%dT%H:%M:%fZ', ${time}), ${time})`;
 
 const purchases = `type IN ('tip', 'unlock', 'purchase')`;
 const contact = (fan: string) =>

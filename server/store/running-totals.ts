@@ -2,6 +2,7 @@ import type { Store } from './database.ts';
 import { type Derived, dropDerived, ensureDerived } from './derived.ts';
 import { fanActivity } from './fan-activity.ts';
 import { fanSearch } from './fan-search.ts';
+import { waitingChats } from './waiting-chats.ts';
 
 const addFan = `
   INSERT INTO fan_totals VALUES (NEW.creator_id, 1, NEW.total_spend_cents)
@@ -57,7 +58,7 @@ const runningTotals: Derived = {
   ],
 };
 
-const plain = [runningTotals, fanActivity];
+const plain = [runningTotals, fanActivity, waitingChats];
 
 /** Those that can be made in another schema and copied from there. */
 export const derivedTables = plain.flatMap(({ tables }) =>

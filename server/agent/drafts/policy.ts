@@ -1,0 +1,72 @@
+import { type Clock, parseInstant } from '../../base/clock.ts';
+import type { WorkspaceSync } from '../../base/ports.ts';
+import { patternMatcher, termMatcher } from '../../creator-voice-engine/matcher.ts';
+import type { Reader, Writer } from '../../store/database.ts';
+import type { AiAgentDraftRow } from '../../store/rows.ts';
+import { isAgeHold } from './age-hold.ts';
+
+/** Drafts from before this instant were made under earlier rules. */
+export const ONDI_CURRENT_DRAFT_POLICY_STARTED_AT = '2026-08-27T11:00:00.000Z';
+
+/** Texts for operators, which must never reach a fan. */
+const setupTexts = termMatcher(
+  ['verified creator age', 'creator age or location', 'public profile', 'reply manually', 'complete ondi'],
+  'anywhere',
+);
+const tooManyMedia =
+  /(?<!\d)(?:[3-9]|\d{2,})\s*x?\s*(?:videor|videos|video|mediafiler|mediafile|media|bilder|bilde|pics|pic)(?!\d)/;
+const wholeCatalog = patternMatcher(
+  [String.raw`maxar\s+allt`, String.raw`(?:alla|all)\s+(?:(?:mina|my)\s+)?videos?`],
+  'word',
+);
+
+type PolicyDraft = Pick<AiAgentDraftRow, 'body' | 'reason_code' | 'action'> & { created_at: string | null };
+
+/** Why a draft may not be sent under today's rules, or an empty text. */
+export function ondiDraftPolicyViolation(draft: PolicyDraft | null | undefined): string {
+  if (!draft) return 'missing_draft';
+  // A hold is no text to send, and nothing lifts it.
+  if (isAgeHold(draft)) return '';
+  if (setupTexts.test(draft.body)) return 'internal_setup_text_leak';
+  const isOld = !(parseInstant(draft.created_at) >= parseInstant(ONDI_CURRENT_DRAFT_POLICY_STARTED_AT));
+  if (isOld && draft.reason_code === 'identity_question') return 'outdated_safety_policy';
+  if (draft.action !== 'offer') return '';
+  if (isOld) return 'outdated_policy';
+  const body = draft.body.toLocaleLowerCase('sv');
+  if (tooManyMedia.test(body)) return 'ppv_claims_more_than_two_media';
+  return wholeCatalog.test(body) ? 'ppv_overclaims_catalog' : '';
+}
+
+/** Sets a waiting draft aside when it breaks the rules; tells whether it did. */
+export function rejectOndiDraftForPolicy(
+  { db, clock }: { db: Writer; clock: Clock },
+  draft: AiAgentDraftRow,
+  agencyId: number,
+): boolean {
+  const violation = ondiDraftPolicyViolation(draft);
+  if (!violation) return false;
+  const { changes } = db.run(
+    `UPDATE ai_agent_drafts SET status = 'rejected', requires_human_review = 1, reason_code = ?, reason = ?,
+       updated_at = ?
+     WHERE id = ? AND agency_id = ? AND status = 'pending'`,
+    [violation, 'Replaced after Ondi conversation and PPV policy update.', clock.now(), draft.id, agencyId],
+  );
+  return changes > 0;
+}
+
+const pendingDrafts = (db: Reader, creatorId: number, agencyId: number) =>
+  db.all<AiAgentDraftRow>(
+    `SELECT * FROM ai_agent_drafts WHERE creator_id = ? AND agency_id = ? AND status = 'pending'`,
+    [creatorId, agencyId],
+  );
+
+export function invalidateLegacyOndiDrafts(
+  deps: { db: Writer; clock: Clock; workspaceSync: WorkspaceSync },
+  creatorId: number,
+  agencyId: number,
+): void {
+  const broken = pendingDrafts(deps.db, creatorId, agencyId).filter(ondiDraftPolicyViolation);
+  if (!broken.length) return;
+  deps.db.transaction(() => broken.forEach((draft) => rejectOndiDraftForPolicy(deps, draft, agencyId)));
+  deps.workspaceSync.queueDesktopStateSync(agencyId);
+}
