@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import express from 'express';
 import { accountRoutes } from '../account/routes.ts';
-import { reconcileStoredOndiDeliveries } from '../agent/routes.ts';
+import { agentRoutes, reconcileStoredOndiDeliveries } from '../agent/routes.ts';
 import { analyticsRoutes, createDashboard } from '../analytics/routes.ts';
 import { createAudit } from '../auth/audit.ts';
 import { createActiveAgencyId, createGuards, loadAuth } from '../auth/guards.ts';
@@ -140,6 +140,7 @@ export async function createService(deps: ServiceDeps) {
     ...analyticsRoutes({ ...routeDeps, dashboard }),
     ...crmRoutes({ ...routeDeps, intake, extensionTabs }),
     ...revenueLabRoutes(routeDeps),
+    ...agentRoutes(routeDeps),
     ...cloudRoutes(cloud, guards),
     ...accountRoutes({ ...routeDeps, cloudAccount, cloudWorkspace, accountMirror, workspaceCopy }),
   ];

@@ -29,7 +29,7 @@ test('after any mix of writes the derived tables hold what they would hold if ma
     [
       60,
       () => `INSERT OR IGNORE INTO messages (creator_id, fan_id, direction, body, created_at, source_hash)
-       VALUES (1, ${some('fans')}, 'inbound', 'x', '${time()}', '${random(50)}')`,
+       VALUES (1, ${some('fans')}, '${['inbound', 'outbound'][random(2)]}', 'x', '${time()}', '${random(50)}')`,
     ],
     [
       60,
@@ -73,6 +73,7 @@ test('after any mix of writes the derived tables hold what they would hold if ma
     db.all('SELECT * FROM event_totals WHERE event_count > 0 ORDER BY 1, 2'),
     db.all('SELECT * FROM revenue_totals ORDER BY 1'),
     db.all('SELECT * FROM fan_activity ORDER BY 1'),
+    db.all('SELECT * FROM waiting_chats ORDER BY 1'),
     ['%fan1%', '%named3%', '%999%'].map((q) =>
       db.all('SELECT rowid FROM fan_search WHERE handle LIKE ? ORDER BY 1', [q]),
     ),
@@ -87,7 +88,7 @@ test('after any mix of writes the derived tables hold what they would hold if ma
   // ... and made anew when a trigger is.
   db.exec(`
     DROP TRIGGER fan_totals_update; DROP TRIGGER fan_activity_fan_update; DROP TRIGGER fan_search_update;
-    DROP TRIGGER revenue_totals_insert`);
+    DROP TRIGGER revenue_totals_insert; DROP TRIGGER waiting_chats_message_insert`);
   ensureRunningTotals(db);
   expect(derived()).toEqual(kept);
   db.exec(`INSERT INTO fan_search (fan_search) VALUES ('integrity-check')`);

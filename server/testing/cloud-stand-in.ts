@@ -179,6 +179,14 @@ export async function startCloudStandIn() {
     if (route.startsWith('GET /range/')) return { headers: { 'content-type': 'text/plain' }, body: '' };
     if (route === 'POST /emails') return { body: { id: randomUUID() } };
     if (route === 'GET /api/support/messages') return { body: { messages: [] } };
+    if (route === 'POST /api/agent/draft') {
+      return {
+        body: { model: 'stand-in', draft: { body: 'missed you today', action: 'reply', confidence: 0.95 } },
+      };
+    }
+    if (route === 'POST /api/agent/voice-preview') {
+      return { body: { preview: { message: 'heyy', language: 'en', tone: 'flirty', confidence: 0.9 } } };
+    }
     return { body: { ok: true } };
   }
 

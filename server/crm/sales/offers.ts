@@ -8,11 +8,12 @@ import { findVaultItem } from '../vault/vault-lookup.ts';
 // A priced message to one fan: prepared in the composer, sent once the message is seen in the chat, purchased once a
 // purchase is attributed to it. An offer takes at most one purchase.
 
-export interface PreparedOffer {
+export interface NewOffer {
   agencyId: number;
   creatorId: number;
   fanId: number | null;
-  scriptId: number;
+  /** None for an offer that was put together for this fan alone. */
+  scriptId: number | null;
   scriptTitle: string;
   body: string;
   priceCents: number;
@@ -21,7 +22,7 @@ export interface PreparedOffer {
   media: JsonObject[];
 }
 
-export function recordPreparedOffer(db: Writer, offer: PreparedOffer, now: string): PpvOfferRow {
+export function recordPreparedOffer(db: Writer, offer: NewOffer, now: string): PpvOfferRow {
   const { media, ...values } = offer;
   return db.transaction(() => {
     const row = db.get<PpvOfferRow>(
@@ -51,6 +52,25 @@ export function recordPreparedOffer(db: Writer, offer: PreparedOffer, now: strin
   });
 }
 
+/** An offer that the agent has sent itself. */
+export function recordSentOffer(db: Writer, offer: NewOffer, sentAt: string): void {
+  db.transaction(() => markAsSent(db, recordPreparedOffer(db, offer, sentAt), sentAt, 'ondi'));
+}
+
+function markAsSent(
+  db: Writer,
+  offer: Pick<PpvOfferRow, 'id' | 'script_id'>,
+  sentAt: string,
+  deliverySource: 'message_sync' | 'ondi',
+): void {
+  db.run(`UPDATE ppv_offers SET status = 'sent', delivery_source = ?, sent_at = ? WHERE id = ?`, [
+    deliverySource,
+    sentAt,
+    offer.id,
+  ]);
+  db.run('UPDATE scripts SET use_count = use_count + 1 WHERE id = ?', [offer.script_id]);
+}
+
 const oneDayMs = 86_400_000;
 const collapsed = (text: string) => text.replace(/\s+/g, ' ').trim();
 
@@ -76,14 +96,8 @@ export function confirmPreparedPpvFromMessage(
     )
     .find(({ script_body }) => collapsed(script_body) === text);
   if (!offer) return null;
-  return db.transaction(() => {
-    db.run(
-      `UPDATE ppv_offers SET status = 'sent', delivery_source = 'message_sync', sent_at = ? WHERE id = ?`,
-      [sentAt, offer.id],
-    );
-    db.run('UPDATE scripts SET use_count = use_count + 1 WHERE id = ?', [offer.script_id]);
-    return offer.id;
-  });
+  db.transaction(() => markAsSent(db, offer, sentAt, 'message_sync'));
+  return offer.id;
 }
 
 export interface AttributablePurchase {

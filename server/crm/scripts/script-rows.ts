@@ -41,6 +41,15 @@ export function findScript(db: Reader, id: number | null, agencyId: number): Scr
   return row && formatScriptRow(row);
 }
 
+/** What an agency and one of its creators can sell, the best earners per sale first. */
+export const bestSellingScripts = (db: Reader, agencyId: number, creatorId: number): JoinedScript[] =>
+  db.all(
+    `${selectScripts} WHERE s.agency_id = ? AND (s.creator_id IS NULL OR s.creator_id = ?)
+     ORDER BY IIF(s.sale_count > 0, 1.0 * s.revenue_cents / s.sale_count, 0) DESC, s.sale_count DESC,
+       s.revenue_cents DESC, s.id LIMIT 100`,
+    [agencyId, creatorId],
+  );
+
 export function formatScriptRow(row: JoinedScript): ScriptRow {
   const media = parseScriptMediaItems(row);
   const firstId = (items: ScriptMediaItem[]) => toNullableInt(items[0]?.vault_item_id);

@@ -1,17 +1,22 @@
-import { type Clock, parseInstant } from '../base/clock.ts';
-import type { Writer } from '../store/database.ts';
+import { type Clock, parseInstant } from '../../base/clock.ts';
+import type { Writer } from '../../store/database.ts';
+import type { AiAgentDraftRow } from '../../store/rows.ts';
+import { recordDelivery } from './record.ts';
 
 const windowMs = 30 * 60_000;
 const draftsLookedAt = 12;
 
+/** Waiting drafts, each with the time of the message, purchase or offer that it answers. */
+const waitingDrafts = `
+  FROM ai_agent_drafts d
+  LEFT JOIN messages m ON m.id = d.source_message_id AND m.direction = 'inbound'
+  LEFT JOIN events e ON e.id = d.trigger_event_id
+  LEFT JOIN ppv_offers o ON o.id = d.trigger_offer_id
+  WHERE d.status = 'pending'`;
+const askedAt = 'COALESCE(m.created_at, e.created_at, o.sent_at)';
+
 /** Fansly may change the white space of a text on its way. */
 export const normalizeOndiDeliveryBody = (text: string): string => text.replaceAll(/\s+/g, ' ').trim();
-
-interface Draft {
-  id: number;
-  body: string;
-  asked_at: string;
-}
 
 /**
  * Marks the pending draft whose text Fansly shows as sent. The window's own report of a delivery can get lost after
@@ -27,10 +32,8 @@ export function reconcileOndiDraftFromFanslyOutbound(
   const text = normalizeOndiDeliveryBody(body);
   const sentAt = parseInstant(createdAt);
   if (!text || Number.isNaN(sentAt)) return 0;
-  const drafts = db.all<Draft>(
-    `SELECT d.id, d.body, m.created_at AS asked_at FROM ai_agent_drafts d
-     JOIN messages m ON m.id = d.source_message_id AND m.direction = 'inbound'
-     WHERE d.creator_id = ? AND d.fan_id = ? AND d.status = 'pending'
+  const drafts = db.all<AiAgentDraftRow & { asked_at: string }>(
+    `SELECT d.*, ${askedAt} AS asked_at ${waitingDrafts} AND d.creator_id = ? AND d.fan_id = ?
      ORDER BY d.id DESC LIMIT ${draftsLookedAt}`,
     [creatorId, fanId],
   );
@@ -39,22 +42,15 @@ export function reconcileOndiDraftFromFanslyOutbound(
       normalizeOndiDeliveryBody(candidate.body) === text &&
       isWithinWindow(parseInstant(candidate.asked_at), sentAt),
   );
-  if (!draft) return 0;
-  return db.run(
-    `UPDATE ai_agent_drafts SET status = 'sent', sent_at = ?, delivery_error = NULL, updated_at = ?
-     WHERE id = ? AND status = 'pending'`,
-    [createdAt, clock.now(), draft.id],
-  ).changes;
+  return draft && recordDelivery({ db, clock }, draft, createdAt) ? 1 : 0;
 }
 
 /** The same for every message stored already. Runs before each snapshot, so that none brings an answered chat back. */
 export function reconcileStoredOndiDeliveries(deps: { db: Writer; clock: Clock }, agencyId: number): number {
   const { db } = deps;
   const asked = db.all<{ creator_id: number; fan_id: number; asked_at: string }>(
-    `SELECT DISTINCT d.creator_id, d.fan_id, m.created_at AS asked_at FROM ai_agent_drafts d
-     JOIN creators c ON c.id = d.creator_id AND c.agency_id = ?
-     JOIN messages m ON m.id = d.source_message_id
-     WHERE d.status = 'pending'`,
+    `SELECT DISTINCT d.creator_id, d.fan_id, ${askedAt} AS asked_at ${waitingDrafts}
+       AND d.creator_id IN (SELECT id FROM creators WHERE agency_id = ?)`,
     [agencyId],
   );
   const sent = new Map<string, { creatorId: number; fanId: number; body: string; createdAt: string }>();

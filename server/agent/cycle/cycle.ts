@@ -1,0 +1,169 @@
+import type { Request, RequestHandler } from 'express';
+import type {
+  AgentCycleResult,
+  AgentSettings,
+  CycleDiagnostics,
+  OndiDeliveryAction,
+} from '../../../shared/agent.ts';
+import type { AccessScope } from '../../auth/scope.ts';
+import { ApiError } from '../../base/errors.ts';
+import { recordOf } from '../../base/values.ts';
+import type { AiAgentDraftRow, FanRow } from '../../store/rows.ts';
+import { type CreatorScope, requireOneCreator, requirePilot } from '../access.ts';
+import { ondiVoiceProfile } from '../conversation/voice-statistics.ts';
+import { type ActionDeps, ondiDeliveryPayload } from '../delivery/action.ts';
+import { invalidateLegacyOndiDrafts } from '../drafts/policy.ts';
+import type { DraftTarget } from '../generation/gather.ts';
+import type { GenerateOndiDraft } from '../generation/generate.ts';
+import { appendOndiRuntimeEvent, engineStatus, ondiRuntimeStateRow } from '../runtime/runtime.ts';
+import { ondiQuietHoursState } from '../settings/quiet-hours.ts';
+import { agentSettingsRow, ondiContinuousMode } from '../settings/settings.ts';
+import { replyCandidates } from './candidates.ts';
+import { type FoundTrigger, offersToNudge, purchasesToFollowUp } from './commerce.ts';
+import { diagnoseCycle } from './diagnostics.ts';
+import { readyDrafts } from './ready-drafts.ts';
+
+const mostActions = 2;
+
+/**
+ * One pass of the agent's work for a creator: it drafts what is due and, where it may, answers with orders to send. A
+ * failed draft never fails the pass.
+ */
+export function createCycleRoute(
+  deps: ActionDeps & { scope: AccessScope; generate: GenerateOndiDraft },
+): RequestHandler {
+  const { db, clock } = deps;
+
+  return async (request, response) => {
+    const creator = requireOneCreator(deps.scope, request, recordOf(request.body).creatorId);
+    const { creatorId, agencyId } = creator;
+    requirePilot(deps, creatorId, agencyId);
+    invalidateLegacyOndiDrafts(deps, creatorId, agencyId);
+    const readSettings = () => agentSettingsRow(deps, creatorId, agencyId);
+    const statistics = ondiVoiceProfile(db, creatorId);
+
+    const mayDraft = (settings = readSettings()) => !settings.paused && !isHeldBack(creator);
+    const commerce =
+      mayDraft() && ondiContinuousMode(readSettings())
+        ? [
+            ...(await draftAll(request, creator, purchasesToFollowUp(deps, creatorId), mayDraft)).drafts,
+            ...(await draftAll(request, creator, offersToNudge(deps, creatorId, agencyId), mayDraft)).drafts,
+          ]
+        : [];
+    const engine = ondiRuntimeStateRow(db, creatorId, agencyId);
+    const candidates = mayDraft() ? replyCandidates(deps, creatorId, readSettings(), statistics) : [];
+    const replies = await draftAll(request, creator, candidates, mayDraft);
+
+    // Minutes may have passed: only what holds now decides on sending.
+    const settings = readSettings();
+    const counts = {
+      candidates: candidates.length,
+      generated: replies.drafts.length + commerce.length,
+      generationFailed: replies.failed ? 1 : 0,
+    };
+    const answer = (more: Partial<AgentCycleResult>, facts: Partial<CycleDiagnostics> = {}) => {
+      const result: AgentCycleResult = {
+        ok: true,
+        mode: settings.mode,
+        generated: replies.drafts.length,
+        actions: [],
+        ...more,
+        diagnostics: { ...diagnoseCycle(deps, creator, settings, engine), ...counts, ...facts },
+      };
+      response.json(result);
+    };
+
+    const stop = whyNothingIsSent(settings);
+    if (stop) {
+      if (stop.code) appendOndiRuntimeEvent(deps, agencyId, creatorId, { category: 'delivery', ...stop });
+      answer(settings.paused ? { generated: 0 } : {});
+      return;
+    }
+    const sentToday = countSentToday(creatorId);
+    const left = settings.autoDailyLimit - sentToday;
+    if (left <= 0) {
+      answer({ limited: true }, { sentToday, dailyLimitReached: true });
+      return;
+    }
+    const ready = readyDrafts(deps, creatorId, settings, statistics);
+    const actions = sendOrders(ready, agencyId, Math.min(mostActions, left));
+    answer(
+      { generated: counts.generated, commerceGenerated: commerce.length, actions },
+      {
+        readyActions: ready.length,
+        dispatchedActions: actions.length,
+        sentToday,
+        dailyLimitReached: false,
+      },
+    );
+  };
+
+  function isHeldBack({ creatorId, agencyId }: CreatorScope): boolean {
+    return engineStatus(ondiRuntimeStateRow(db, creatorId, agencyId), clock.millis()) === 'backoff';
+  }
+
+  /**
+   * Drafts one after another. A chat that can't be answered is passed over; a failure of the cloud ends the round, so
+   * that the others don't run into it as well.
+   */
+  async function draftAll(
+    request: Request,
+    { creatorId, agencyId }: CreatorScope,
+    found: (FanRow | FoundTrigger)[],
+    mayGoOn: () => boolean,
+  ): Promise<{ drafts: AiAgentDraftRow[]; failed: boolean }> {
+    const drafts: AiAgentDraftRow[] = [];
+    for (const next of found) {
+      if (!mayGoOn()) break;
+      const target = targetOf(next);
+      if (!target) continue;
+      try {
+        drafts.push(await deps.generate(request, { creatorId, agencyId, ...target }));
+      } catch (error) {
+        if (!(error instanceof ApiError)) return { drafts, failed: true };
+      }
+    }
+    return { drafts, failed: false };
+  }
+
+  function targetOf(found: FanRow | FoundTrigger): Pick<DraftTarget, 'fan' | 'trigger'> | undefined {
+    if (!('fanId' in found)) return { fan: found };
+    const fan = db.get<FanRow>('SELECT * FROM fans WHERE id = ?', [found.fanId]);
+    return fan && { fan, trigger: found };
+  }
+
+  function whyNothingIsSent(settings: AgentSettings) {
+    if (settings.paused) {
+      return {
+        level: 'warning',
+        code: 'emergency_paused',
+        message: 'Ondi is paused for this creator.',
+      } as const;
+    }
+    if (settings.mode !== 'auto') return { code: '', message: '' };
+    if (!ondiQuietHoursState(settings, clock.millis()).active) return null;
+    return { code: 'quiet_hours', message: 'Ondi delivery is waiting for quiet hours to end.' };
+  }
+
+  function countSentToday(creatorId: number): number {
+    return db.value<number>(
+      // No draft outlives its reply window of a day, so older ones needn't be read.
+      `SELECT COUNT(*) FROM ai_agent_drafts
+       WHERE creator_id = @creatorId AND status = 'sent' AND created_at >= date(@today, '-2 days') AND sent_at >= @today`,
+      { creatorId, today: clock.now().slice(0, 10) },
+    )!;
+  }
+
+  function sendOrders(ready: AiAgentDraftRow[], agencyId: number, limit: number): OndiDeliveryAction[] {
+    const orders: OndiDeliveryAction[] = [];
+    for (const draft of ready) {
+      if (orders.length === limit) break;
+      try {
+        orders.push(ondiDeliveryPayload(deps, draft, agencyId));
+      } catch (error) {
+        if (!(error instanceof ApiError)) throw error;
+      }
+    }
+    return orders;
+  }
+}

@@ -1,0 +1,67 @@
+import type { AgentSettings } from '../../../shared/agent.ts';
+import { type Clock, parseInstant } from '../../base/clock.ts';
+import type { Reader } from '../../store/database.ts';
+import type { AiAgentDraftRow } from '../../store/rows.ts';
+import { ondiConversationTempo } from '../conversation/tempo.ts';
+import type { OndiVoiceStatistics } from '../conversation/voice-statistics.ts';
+import { isRested, replyWindowOf } from './candidates.ts';
+import { wroteSinceOffer, wroteSincePurchase } from './commerce.ts';
+
+/** The least confidence with which a draft is ever sent by itself. */
+export const leastConfidence = 0.82;
+const commerceLifeMs = 20 * 60_000;
+
+type ReadyDraft = AiAgentDraftRow & { asked_at: string; asked: string | null };
+
+/** The drafts that may go out by themselves now, the liveliest chats first. */
+export function readyDrafts(
+  deps: { db: Reader; clock: Clock },
+  creatorId: number,
+  settings: AgentSettings,
+  statistics: OndiVoiceStatistics,
+): AiAgentDraftRow[] {
+  const { db, clock } = deps;
+  const drafts = db.all<ReadyDraft>(
+    `SELECT d.*, COALESCE(w.asked_at, d.created_at) AS asked_at, COALESCE(m.body, (
+         SELECT body FROM messages WHERE fan_id = d.fan_id AND direction = 'inbound'
+         ORDER BY created_at DESC, id DESC LIMIT 1)) AS asked
+     FROM ai_agent_drafts d
+     LEFT JOIN waiting_chats w ON w.fan_id = d.fan_id AND w.message_id = d.source_message_id
+     LEFT JOIN messages m ON m.id = w.message_id
+     LEFT JOIN events e ON e.id = d.trigger_event_id
+     LEFT JOIN ppv_offers o ON o.id = d.trigger_offer_id
+     WHERE d.creator_id = @creatorId AND d.status = 'pending' AND d.requires_human_review = 0
+       AND d.confidence >= ${leastConfidence} AND d.risk_level = 'low' AND d.action IN ('reply', 'offer')
+       AND CASE d.trigger_kind
+         WHEN 'inbound' THEN w.asked_at BETWEEN @from AND @to
+         WHEN 'purchase_followup' THEN d.created_at >= @commerceSince AND NOT ${wroteSincePurchase}
+         WHEN 'offer_nudge' THEN d.created_at >= @commerceSince AND NOT ${wroteSinceOffer} AND o.status = 'sent'
+       END
+     ORDER BY CASE d.trigger_kind WHEN 'purchase_followup' THEN 0 WHEN 'inbound' THEN 1 ELSE 2 END, 
+       COALESCE(w.asked_at, d.created_at), d.id
+     LIMIT 20`,
+    {
+      creatorId,
+      ...replyWindowOf(settings, clock),
+      commerceSince: new Date(clock.millis() - commerceLifeMs).toISOString(),
+    },
+  );
+  return drafts
+    .map((draft) => ({
+      draft,
+      tempo: ondiConversationTempo(deps, {
+        creatorId,
+        fanId: draft.fan_id,
+        sourceMessageId: draft.source_message_id,
+        sourceBody: draft.asked ?? '',
+        typicalReplyDelaySeconds: statistics.typicalReplyDelaySeconds,
+      }),
+    }))
+    .filter(({ draft, tempo }) => draft.trigger_kind !== 'inbound' || isRested(clock, draft.asked_at, tempo))
+    .sort(
+      (a, b) =>
+        b.tempo.intensityScore - a.tempo.intensityScore ||
+        parseInstant(a.draft.asked_at) - parseInstant(b.draft.asked_at),
+    )
+    .map(({ draft }) => draft);
+}

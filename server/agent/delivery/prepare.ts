@@ -1,0 +1,78 @@
+import type { Request, RequestHandler } from 'express';
+import { signedIn } from '../../auth/context.ts';
+import type { AccessScope } from '../../auth/scope.ts';
+import { parseInstant } from '../../base/clock.ts';
+import { refuse } from '../../base/errors.ts';
+import { recordOf, toNullableInt } from '../../base/values.ts';
+import { clean } from '../../creator-voice-engine/text.ts';
+import type { AiAgentDraftRow, MessageRow } from '../../store/rows.ts';
+import { requirePilot } from '../access.ts';
+import { findDraft } from '../drafts/drafts.ts';
+import { rejectOndiDraftForPolicy } from '../drafts/policy.ts';
+import { agentSettingsRow } from '../settings/settings.ts';
+import { type ActionDeps, ondiDeliveryPayload } from './action.ts';
+
+/** The draft of a request's path, when the member may work for its creator. */
+export function requireDraft(
+  { db, scope }: { db: ActionDeps['db']; scope: AccessScope },
+  request: Request,
+): AiAgentDraftRow {
+  const auth = signedIn(request);
+  const draft = findDraft(db, toNullableInt(request.params.id), auth.agency.id);
+  if (!draft || !scope.canAccessCreator(auth, draft.creator_id)) refuse(404, 'Ondi draft not found');
+  return draft;
+}
+
+/** A person sends a draft, with their own changes. It must still answer the fan's newest message. */
+export function createPrepareRoute(deps: ActionDeps & { scope: AccessScope }): RequestHandler {
+  const { db, clock, workspaceSync } = deps;
+  return (request, response) => {
+    const draft = requireDraft(deps, request);
+    const agencyId = draft.agency_id;
+    if (draft.status !== 'pending') refuse(404, 'Ondi draft not found');
+    requirePilot(deps, draft.creator_id, agencyId);
+    if (draft.action === 'wait' || draft.action === 'escalate') {
+      refuse(409, 'Ondi leaves this conversation to a person. Answer it in Fansly.');
+    }
+    if (rejectOndiDraftForPolicy(deps, draft, agencyId)) {
+      workspaceSync.queueDesktopStateSync(agencyId);
+      refuse(409, 'Ondi replaced this outdated PPV draft. Sync once to generate the corrected offer.');
+    }
+    const approved = withEdit(draft, clean(recordOf(request.body).body, 2000));
+    const source = newestMessage(draft.fan_id);
+    if (source?.id !== draft.source_message_id || source.direction !== 'inbound') {
+      db.run(
+        `UPDATE ai_agent_drafts SET status = 'rejected', requires_human_review = 1, reason = ?, updated_at = ?
+         WHERE id = ? AND status = 'pending'`,
+        ['A newer Fansly message arrived before this reply was sent.', clock.now(), draft.id],
+      );
+      workspaceSync.queueDesktopStateSync(agencyId);
+      refuse(409, 'A newer Fansly message arrived. Ondi is preparing a fresh reply instead.');
+    }
+    const { replyMaxAgeMinutes } = agentSettingsRow(deps, draft.creator_id, agencyId);
+    const age = clock.millis() - parseInstant(source.created_at);
+    if (!(age >= 0 && age <= replyMaxAgeMinutes * 60_000)) {
+      refuse(409, "This conversation is outside Ondi's selected reply window. Sync again before sending.");
+    }
+    response.json({ ok: true, action: ondiDeliveryPayload(deps, approved, agencyId) });
+  };
+
+  /** An edit is the review that the draft may have waited for. */
+  function withEdit(draft: AiAgentDraftRow, body: string): AiAgentDraftRow {
+    if (!body || body === draft.body.trim()) return draft;
+    const edited = db.get<AiAgentDraftRow>(
+      `UPDATE ai_agent_drafts SET body = ?, requires_human_review = 0, reason_code = 'human_edited', updated_at = ?
+       WHERE id = ? RETURNING *`,
+      [body, clock.now(), draft.id],
+    )!;
+    workspaceSync.queueDesktopStateSync(draft.agency_id);
+    return edited;
+  }
+
+  function newestMessage(fanId: number) {
+    return db.get<MessageRow>(
+      'SELECT * FROM messages WHERE fan_id = ? ORDER BY created_at DESC, id DESC LIMIT 1',
+      [fanId],
+    );
+  }
+}

@@ -1,0 +1,84 @@
+import type { CreatorVoiceProfile, DraftAction, DraftTrigger } from '../../../shared/agent.ts';
+import { type JsonObject, recordOf, toNullableInt, toNumber, toText } from '../../base/values.ts';
+import { type AutoSendVerdict, autoSendValidation } from '../../creator-voice-engine/auto-send.ts';
+import type { ConversationClassification } from '../../creator-voice-engine/classify.ts';
+import type { ConversationMessage } from '../../creator-voice-engine/text.ts';
+import type { OndiSalesCadence } from '../offers/cadence.ts';
+import type { OndiCatalogScript } from '../offers/catalog.ts';
+
+export interface DecisionInput {
+  /** The cloud's answer. Any of it may be missing or nonsense. */
+  answer: JsonObject;
+  trigger: DraftTrigger;
+  classification: ConversationClassification;
+  cadence: Pick<OndiSalesCadence, 'preferOfferNow' | 'canOffer' | 'openRecentOffer' | 'refusal'>;
+  offerable: readonly OndiCatalogScript[];
+  profile: CreatorVoiceProfile;
+  messages: readonly ConversationMessage[];
+}
+
+/** A draft as it will be stored, but for whom and what it answers. */
+export interface Decision {
+  action: DraftAction;
+  /** What an offer sells; none for every other action. */
+  offer: OndiCatalogScript | null;
+  requiresHumanReview: boolean;
+  verdict: AutoSendVerdict;
+  body: string;
+  intent: 'buying' | 'conversation';
+  confidence: number;
+  reason: string;
+  reasonCode: string;
+  language: string;
+  tone: string;
+  riskLevel: string;
+  model: string;
+}
+
+const actions: readonly DraftAction[] = ['reply', 'offer', 'wait', 'escalate'];
+
+/** Turns the model's proposal into what the agent does. Our own rules have the last word. */
+export function decideDraft(input: DecisionInput): Decision {
+  const { answer, classification, profile, messages } = input;
+  const draft = recordOf(answer.draft);
+  const body = toText(draft.body).trim();
+  const { action, offer, offerBlocked } = chooseAction(input, draft);
+  const verdict = autoSendValidation({
+    draft: { body, confidence: draft.confidence, requiresHumanReview: draft.requiresHumanReview !== false },
+    classification,
+    profile,
+    messages,
+  });
+  return {
+    action,
+    offer,
+    requiresHumanReview: action === 'escalate' || offerBlocked || !verdict.safe,
+    verdict,
+    body: body.slice(0, 2000),
+    intent: action === 'offer' || draft.intent === 'buying' ? 'buying' : 'conversation',
+    confidence: Math.min(1, Math.max(0, toNumber(draft.confidence))),
+    reason: toText(draft.reason).slice(0, 500),
+    reasonCode: (toText(draft.reasonCode) || verdict.reasons[0] || '').slice(0, 80),
+    language: (toText(draft.language) || classification.language).slice(0, 12),
+    tone: (toText(draft.tone) || classification.tone).slice(0, 40),
+    riskLevel: classification.riskLevel,
+    model: (toText(draft.model) || toText(answer.model)).slice(0, 80),
+  };
+}
+
+function chooseAction(
+  { trigger, classification, cadence, offerable }: DecisionInput,
+  draft: JsonObject,
+): { action: DraftAction; offer: OndiCatalogScript | null; offerBlocked: boolean } {
+  const plain = (action: DraftAction, offerBlocked = false) => ({ action, offer: null, offerBlocked });
+  const proposed = actions.find((action) => action === draft.action) ?? 'reply';
+  if (classification.riskLevel !== 'low' || proposed === 'escalate') return plain('escalate');
+  // A nudge is about an offer, and this fan wants to hear of none.
+  if (trigger === 'offer_nudge') return plain(cadence.refusal ? 'wait' : 'reply');
+
+  const named = offerable.find(({ id }) => id === toNullableInt(draft.scriptId)) ?? offerable[0] ?? null;
+  const isDue = (trigger === 'purchase_followup' || cadence.preferOfferNow) && named !== null;
+  if (proposed !== 'offer' && !isDue) return plain(proposed);
+  if (named && cadence.canOffer) return { action: 'offer', offer: named, offerBlocked: false };
+  return plain(cadence.openRecentOffer ? 'wait' : 'reply', true);
+}

@@ -1,0 +1,241 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { type AgentService, startAgentService } from './testing/agent-service.ts';
+
+let service: AgentService;
+beforeAll(async () => {
+  service = await startAgentService();
+});
+afterAll(() => service.stop());
+
+const sent = { ok: true, messageId: '900100', error: '' };
+
+test('with a person: a message becomes a draft, is edited, sent once, and its sale finds the offer', async () => {
+  const { owner, creatorId, ...chats } = service.chats();
+  const scriptId = chats.script('Lake', 2500, 2);
+  const fan = await chats.fan(['hey, do you have a video for me?', 60]);
+  service.model.next({ body: 'maybe i do', action: 'offer', scriptId, confidence: 0.95 });
+  expect(await chats.cycle()).toMatchObject({ mode: 'approval', generated: 1, actions: [] });
+
+  const { queue } = await chats.workspace();
+  expect(queue).toMatchObject([
+    {
+      fanId: fan.fanId,
+      intent: 'buying',
+      priorityReason: 'buying_signal',
+      draft: { action: 'offer', scriptId },
+    },
+  ]);
+  const draftId = queue[0]!.draft!.id;
+  const { body } = await owner.post(`/api/agent/drafts/${draftId}/prepare`, { body: 'maybe i do, for you ' });
+  expect(body.action).toMatchObject({
+    text: 'maybe i do, for you',
+    groupId: `${fan.id}00`,
+    platformFanId: fan.id,
+    action: 'offer',
+    priceCents: 2500,
+    mediaItems: [{ title: 'Lake-0' }, { title: 'Lake-1' }],
+  });
+
+  const report = () => owner.post(`/api/agent/drafts/${draftId}/delivery`, { ...sent, sentAt: chats.ago(5) });
+  expect((await report()).body).toMatchObject({ ok: true, draft: { status: 'sent', sentAt: chats.ago(5) } });
+  expect((await report()).body).toMatchObject({ alreadyRecorded: true });
+  expect(
+    service.db.all('SELECT body, created_at FROM messages WHERE fan_id = ? AND direction = ?', [
+      fan.fanId,
+      'outbound',
+    ]),
+  ).toEqual([{ body: 'maybe i do, for you', created_at: chats.ago(5) }]);
+  expect((await chats.workspace()).queue).toEqual([]);
+
+  service.clock.advance(60_000);
+  const purchase = await service.shell.post('/api/internal/purchase', {
+    creatorId,
+    type: 'purchase',
+    amountCents: 2500,
+    sourceHash: `sale-${fan.id}`,
+    createdAt: service.clock.now(),
+    fanslyMediaId: `acc-${creatorId}-Lake-0`,
+    fan: { platformFanId: fan.id },
+  });
+  expect(purchase.status).toBe(200);
+  expect(
+    service.db.get(
+      'SELECT status, delivery_source, script_id, attribution_confidence FROM ppv_offers WHERE fan_id = ?',
+      [fan.fanId],
+    ),
+  ).toEqual({
+    status: 'purchased',
+    delivery_source: 'ondi',
+    script_id: scriptId,
+    attribution_confidence: 'exact',
+  });
+});
+
+describe('without a person', () => {
+  test('a reply goes out after its tempo, at most two at once, and the purchase gets a follow-up', async () => {
+    const { owner, creatorId, ...chats } = service.chats();
+    await chats.auto();
+    const fans = [
+      await chats.fan(['how are you?', 100]),
+      await chats.fan(['what are you up to', 99]),
+      await chats.fan(['you there?', 98]),
+    ];
+    const first = await chats.cycle();
+    expect(first).toMatchObject({
+      mode: 'auto',
+      generated: 3,
+      diagnostics: { readyActions: 3, dispatchedActions: 2 },
+    });
+    for (const { draftId } of first.actions) await owner.post(`/api/agent/drafts/${draftId}/delivery`, sent);
+    const second = await chats.cycle();
+    expect(second.actions.map(({ fanId }) => fanId)).toEqual(
+      fans.map(({ fanId }) => fanId).filter((id) => !first.actions.some(({ fanId }) => fanId === id)),
+    );
+    await owner.post(`/api/agent/drafts/${second.actions[0]!.draftId}/delivery`, sent);
+    expect((await chats.cycle()).actions).toEqual([]);
+
+    const cheap = chats.script('Cheap', 1000);
+    const dear = chats.script('Dear', 3000);
+    const buyer = fans[0]!;
+    service.db.run(
+      `INSERT INTO ppv_offers (agency_id, creator_id, fan_id, script_id, script_title, price_cents, status, sent_at)
+       VALUES (?, ?, ?, ?, 'Cheap', 1000, 'sent', ?)`,
+      [owner.agencyId, creatorId, buyer.fanId, cheap, chats.ago(20)],
+    );
+    service.clock.advance(1000);
+    await service.shell.post('/api/internal/purchase', {
+      creatorId,
+      type: 'purchase',
+      amountCents: 1000,
+      sourceHash: `sale-${buyer.id}`,
+      createdAt: service.clock.now(),
+      fanslyMediaId: 'm-1',
+      fan: { platformFanId: buyer.id },
+    });
+    service.model.next({ body: 'there is more', action: 'reply', confidence: 0.95 });
+    const { actions, commerceGenerated } = await chats.cycle();
+    expect(commerceGenerated).toBe(1);
+    expect(actions).toMatchObject([
+      { fanId: buyer.fanId, action: 'offer', triggerKind: 'purchase_followup', scriptId: dear },
+    ]);
+  });
+
+  const stops: [string, (chats: ReturnType<AgentService['chats']>) => Promise<unknown>][] = [
+    ['a pause', ({ owner, creatorId }) => owner.post('/api/agent/runtime/pause', { creatorId })],
+    ['approval mode', (chats) => chats.settings({ mode: 'approval' })],
+    ['quiet hours', (chats) => chats.auto({ quietHoursStart: '11:00', quietHoursEnd: '13:00' })],
+    ['a newer message', (chats) => chats.read({ id: '500000001' }, ['wait, one more thing', 1])],
+    ['a complaint', (chats) => chats.read({ id: '500000001' }, ['i want a refund', 1])],
+    ['a told age', (chats) => chats.read({ id: '500000001' }, ['btw im 16', 4000], ['how are you?', 95])],
+  ];
+  test.each(stops)('%s that comes while the model writes stops the message', async (_name, happens) => {
+    const chats = service.chats();
+    await chats.auto();
+    await chats.read({ id: '500000001' }, ['how are you?', 95]);
+    let answer = () => {};
+    service.model.fails({
+      until: new Promise<void>((resolve) => (answer = resolve)),
+      body: { draft: { body: 'great now', action: 'reply', confidence: 0.99, requiresHumanReview: false } },
+    });
+    const calls = service.model.calls().length;
+    const cycle = chats.cycle();
+    while (service.model.calls().length === calls) await new Promise((resolve) => setTimeout(resolve, 5));
+    await happens(chats);
+    answer();
+    expect((await cycle).actions).toEqual([]);
+    expect((await chats.cycle()).actions).toEqual([]);
+  });
+
+  test('without the written approval everything is drafted and nothing is sent', async () => {
+    const shadow = await startAgentService({ DOVRA_FANSLY_AUTOMATION_APPROVED: 'true' });
+    try {
+      const chats = shadow.chats();
+      expect((await chats.auto()).body.settings).toMatchObject({ mode: 'shadow', requestedMode: 'auto' });
+      await chats.fan(['how are you?', 100]);
+      expect(await chats.cycle()).toMatchObject({ mode: 'shadow', generated: 1, actions: [] });
+    } finally {
+      await shadow.stop();
+    }
+  });
+
+  test('the day’s limit ends the sending', async () => {
+    const { owner, ...chats } = service.chats();
+    await chats.auto({ autoDailyLimit: 1 });
+    await chats.fan(['how are you?', 100]);
+    await chats.fan(['hello?', 100]);
+    const { actions } = await chats.cycle();
+    expect(actions).toHaveLength(1);
+    await owner.post(`/api/agent/drafts/${actions[0]!.draftId}/delivery`, sent);
+    expect(await chats.cycle()).toMatchObject({ actions: [], limited: true, diagnostics: { sentToday: 1 } });
+  });
+});
+
+describe('a fan who has told an age under 18', () => {
+  test('is never written to: a person is told, no model is asked, and dismissing changes nothing for the agent', async () => {
+    const { owner, creatorId, ...chats } = service.chats();
+    await chats.auto();
+    const others = Array.from({ length: 90 }, (_, index): [string, number] => [`hey ${index}`, 5000 - index]);
+    const fan = await chats.fan(['i’m sixteen', 9000], ...others, ['so, what about a video?', 100]);
+    const calls = service.model.calls().length;
+    await chats.cycle();
+    expect(service.model.calls()).toHaveLength(calls);
+    const { queue } = await chats.workspace();
+    expect(queue).toMatchObject([
+      { fanId: fan.fanId, priorityReason: 'age_risk', draft: { action: 'escalate', body: '' } },
+    ]);
+    const draftId = queue[0]!.draft!.id;
+    expect((await owner.post(`/api/agent/drafts/${draftId}/prepare`, { body: 'hey you' })).status).toBe(409);
+
+    await owner.post(`/api/agent/drafts/${draftId}/feedback`, { rating: 'down' });
+    await chats.read(fan, ['hello?', 90]);
+    await chats.cycle();
+    expect((await chats.workspace()).queue).toEqual([]);
+    expect((await chats.draft(fan.fanId)).status).toBe(409);
+    expect(service.model.calls()).toHaveLength(calls);
+    expect(creatorId).toBeGreaterThan(0);
+  });
+});
+
+describe('when the model fails', () => {
+  test('drafting rests for longer each time, nothing is sent, and an operator can try again', async () => {
+    const { owner, creatorId, ...chats } = service.chats();
+    await chats.fan(['how are you?', 60]);
+    await chats.fan(['hello?', 50]);
+    for (const [script, code, seconds] of [
+      [{ status: 500, body: { error: 'down' } }, 'generation_upstream_unavailable', 60],
+      [{ status: 429 }, 'rate_limited', 120],
+      [{ drop: 'before' as const }, 'generation_failed', 300],
+    ] as const) {
+      service.model.fails(script);
+      const calls = service.model.calls().length;
+      expect((await chats.cycle()).diagnostics).toMatchObject({ generated: 0, generationFailed: 1 });
+      expect(service.model.calls()).toHaveLength(calls + 1);
+      const { state } = (await owner.get(`/api/agent/runtime?creatorId=${creatorId}`)).body;
+      expect(state).toMatchObject({ status: 'backoff', lastErrorCode: code });
+      expect(Date.parse(state.backoffUntil) - service.clock.millis()).toBe(seconds * 1000);
+      expect((await chats.cycle()).diagnostics).toMatchObject({
+        candidates: 0,
+        engine: { status: 'backoff' },
+      });
+      service.clock.advance(seconds * 1000);
+    }
+    service.model.fails({ status: 503 });
+    await chats.cycle();
+    await owner.post('/api/agent/runtime/retry', { creatorId });
+    expect(await chats.cycle()).toMatchObject({ generated: 2, diagnostics: { engine: { status: 'ready' } } });
+  });
+
+  test.each([
+    ['no JSON', { body: 'oops' }],
+    ['an empty answer', { body: {} }],
+    ['nonsense', { body: { draft: { body: 7, action: 'explode', confidence: 'very', scriptId: {} } } }],
+  ])('%s leaves a draft for a person', async (_name, script) => {
+    const chats = service.chats();
+    await chats.auto();
+    await chats.fan(['how are you?', 100]);
+    service.model.fails(script);
+    const { actions } = await chats.cycle();
+    expect(actions).toEqual([]);
+    expect((await chats.workspace()).queue[0]!.draft).toMatchObject({ requiresHumanReview: true });
+  });
+});

@@ -1,0 +1,51 @@
+import type { Clock } from '../../base/clock.ts';
+import { toText } from '../../base/values.ts';
+import type { ScriptMediaItem } from '../../crm/scripts/script-media.ts';
+import type { Reader } from '../../store/database.ts';
+
+const identities = [
+  'fansly_media_id',
+  'account_media_id',
+  'media_id',
+  'vault_item_id',
+  'path',
+  'local_path',
+] as const;
+
+/** The agent's one name for a medium; empty when nothing identifies it. */
+export const ondiMediaKey = (item: ScriptMediaItem): string =>
+  identities.map((name) => (item[name] === 0 ? '' : toText(item[name]).trim().toLowerCase())).find(Boolean) ??
+  '';
+
+// Scripts name their media in either way, so the sets hold both identities of each medium.
+const keysOf = (rows: { vault_item_id: number | null; fansly_media_id: string | null }[]): Set<string> =>
+  new Set(
+    rows
+      .flatMap((row) => [toText(row.vault_item_id), toText(row.fansly_media_id).trim().toLowerCase()])
+      .filter(Boolean),
+  );
+
+const sales = `SELECT vault_item_id, fansly_media_id FROM media_sales
+  WHERE fan_id = @fanId AND creator_id = @creatorId`;
+const offered = `SELECT m.vault_item_id, m.fansly_media_id FROM ppv_offers o
+  JOIN ppv_offer_media m ON m.offer_id = o.id WHERE o.fan_id = @fanId AND o.creator_id = @creatorId`;
+
+export const purchasedOndiMediaKeys = (db: Reader, creatorId: number, fanId: number): Set<string> =>
+  keysOf(
+    db.all(`${offered} AND o.status = 'purchased' AND m.role = 'paid' UNION ${sales}`, { creatorId, fanId }),
+  );
+
+/** What the fan has bought, or has been shown in an offer of the last day. */
+export const unavailableOndiMediaKeys = (
+  { db, clock }: { db: Reader; clock: Clock },
+  creatorId: number,
+  fanId: number,
+): Set<string> =>
+  keysOf(
+    db.all(
+      `${offered} AND (o.status = 'purchased' OR o.status IN ('prepared', 'sent')
+         AND julianday(COALESCE(o.sent_at, o.created_at)) >= julianday(@now) - 1)
+       UNION ${sales}`,
+      { creatorId, fanId, now: clock.now() },
+    ),
+  );
