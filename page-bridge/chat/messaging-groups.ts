@@ -1,5 +1,11 @@
 /** How Fansly's list of message groups is read: who the fan of each group is. */
 import { normalizeFanslyAccountId } from '../../shared/fansly/profile-links.ts';
+import { firstText, recordOf, recordsOf, type FanslyRecord } from '../../shared/fansly/records.ts';
+
+export { firstText, recordOf, type FanslyRecord };
+
+const lists = (holder: FanslyRecord, ...names: string[]): FanslyRecord[] =>
+  names.flatMap((name) => recordsOf(holder[name]));
 
 export const MESSAGING_GROUPS_PATH = '/api/v1/messaging/groups';
 
@@ -16,27 +22,6 @@ export interface FanIdentity {
   verified: boolean;
   source?: 'visible-fansly-profile-link';
 }
-
-/** A record of Fansly's, of which nothing is sure. */
-export type FanslyRecord = Readonly<Record<string, unknown>>;
-
-export const recordOf = (value: unknown): FanslyRecord =>
-  typeof value === 'object' && value !== null ? (value as FanslyRecord) : {};
-
-/** The trimmed text of the first value that has one. Numbers count. */
-export function firstText(...values: unknown[]): string {
-  for (const value of values) {
-    const text = typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
-    if (text) return text;
-  }
-  return '';
-}
-
-const lists = (holder: FanslyRecord, ...names: string[]): FanslyRecord[] =>
-  names.flatMap((name) => {
-    const list = holder[name];
-    return Array.isArray(list) ? list.map(recordOf) : [];
-  });
 
 const responseOf = (payload: unknown) => recordOf(recordOf(payload).response);
 

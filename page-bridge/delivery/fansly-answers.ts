@@ -1,11 +1,11 @@
 /** How Fansly's answers on media and messages are read. */
-import { firstText, recordOf, type FanslyRecord } from '../chat/messaging-groups.ts';
+import { firstText, recordOf, recordsOf, type FanslyRecord } from '../../shared/fansly/records.ts';
 
 /** Fansly counts prices in thousandths of a dollar. */
 export const fanslyApiPriceUnits = (priceCents: unknown): number =>
   Math.max(0, Math.round((Number(priceCents) || 0) * 10));
 
-export const recordsOf = (list: unknown): FanslyRecord[] => (Array.isArray(list) ? list.map(recordOf) : []);
+export { recordsOf };
 
 /** The prices on an account medium or a bundle. */
 export const flagPrices = (medium: unknown): number[] =>

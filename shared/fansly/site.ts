@@ -22,3 +22,6 @@ export function createIsFanslyUrl({ webOrigin }: FanslySite): IsFanslyUrl {
     return protocol === web.protocol && (hostname === web.hostname || hostname.endsWith(`.${web.hostname}`));
   };
 }
+
+/** Where the site keeps pictures and clips. */
+export const fanslyMediaOrigin = 'https://cdn3.fansly.com';
