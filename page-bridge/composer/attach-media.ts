@@ -1,6 +1,7 @@
 /** Attaches media of the vault to the message through Fansly's own picker, step by step as a person would. */
 import { firstText } from '../chat/messaging-groups.ts';
-import type { MediaReference, ResolveMediaLookup } from '../vault/media-lookup.ts';
+import type { ResolveMediaLookup } from '../vault/media-lookup.ts';
+import type { MediaReference } from '../vault/media-reference.ts';
 import { composerIconButtons, findComposerToolbarButtons } from './controls.ts';
 import { composerNodeLabel, composerRect, findComposer } from './finder.ts';
 import type { Hands } from './hands.ts';

@@ -3,10 +3,12 @@
  * editable field is scored by where it lies and what its placeholder says. Nothing is remembered between two calls,
  * because chats, menus and pickers open and close at any time.
  */
+import { recordOf } from '../chat/messaging-groups.ts';
 import { viewportOf } from '../dom/boxes.ts';
 import {
   buttonLabel,
   CLICKABLE,
+  elementAt,
   elementsIn,
   leadsAway,
   isVisibleComposerControl,
@@ -105,6 +107,21 @@ export const composerRect = (document: Document): DOMRect | null =>
 /** Other tools of the composer's row. */
 export const OTHER_TOOLS =
   /send|gif|emoji|script|mic|microphone|record|tip|paper plane|schedule|mass|broadcast|upload new|from vault/;
+/** Focuses what can be written to where the app window last saw the composer; failing that, the composer. */
+export function focusComposerAtRect(document: Document, rect: unknown): HTMLElement | null {
+  const { left, top, width, height } = recordOf(rect);
+  const at = (from: unknown, size: unknown) => Number(from) + Math.max(8, (Number(size) || 0) / 2);
+  const isGiven = typeof left === 'number' && typeof top === 'number' && left >= 0 && top >= 0;
+  const hit = isGiven ? elementAt(document, at(left, width), at(top, height)) : null;
+  const field = hit?.closest<HTMLElement>(
+    'textarea, input[type="text"], [contenteditable], [role="textbox"]',
+  );
+  const composer = field && scoreComposerCandidate(field, document) >= 0 ? field : findComposer(document);
+  composer?.focus();
+  composer?.click();
+  return composer;
+}
+
 const UPLOAD_WORDS = /upload|attach|media|image|photo|gallery|vault/;
 
 /** The control just left of the composer that most likely opens the menu for media. */

@@ -2,7 +2,8 @@
  * Finds a medium's tile in the open vault picker. A wrong tile would sell the wrong picture, so the surest sign counts
  * first: an id on the tile, then its file name, then its picture's address, then its title anywhere in it.
  */
-import type { MediaLookup, MediaReference } from '../vault/media-lookup.ts';
+import type { MediaLookup } from '../vault/media-lookup.ts';
+import type { MediaReference } from '../vault/media-reference.ts';
 import { firstText } from '../chat/messaging-groups.ts';
 import type { Hands } from './hands.ts';
 import { findVaultPickerRoot } from './media-menu.ts';

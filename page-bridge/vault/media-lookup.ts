@@ -5,9 +5,7 @@
 import type { PageContext } from '../context.ts';
 import { firstText, recordOf, type FanslyRecord } from '../chat/messaging-groups.ts';
 import type { Gateway, RequestPriority } from '../gateway/gateway.ts';
-
-/** A medium as a script or an offer names it: a `ScriptMediaItem` or anything of its kind. */
-export type MediaReference = Readonly<Record<string, unknown>>;
+import type { MediaReference } from './media-reference.ts';
 
 export interface MediaLookup {
   /** Every id known for the medium, in the order found. */

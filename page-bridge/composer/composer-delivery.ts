@@ -1,0 +1,133 @@
+/** Sends a message through Fansly's own composer, as a person would, and proves that it arrived. */
+import type { PageContext } from '../context.ts';
+import type { DeliveryChecks, SentMessage } from '../delivery/checks.ts';
+import type { SendAttempt } from '../delivery/send-lock.ts';
+import type { ResolveMediaLookup } from '../vault/media-lookup.ts';
+import type { MediaReference } from '../vault/media-reference.ts';
+import { attachVaultMediaItems, type VaultAttachResult } from './attach-media.ts';
+import { withStageTimeout } from './budget.ts';
+import type { Hands } from './hands.ts';
+import type { Leftovers } from './leftovers.ts';
+import { clickComposerSendButton, fillComposerText } from './message.ts';
+import { setRequirePurchasePrice } from './price.ts';
+import type { StageRequest } from './request.ts';
+import { failed, StageStop, type StageResult, type StageStep } from './result.ts';
+import { composerThumbnails } from './thumbnails.ts';
+
+export interface ComposerNeeds extends Pick<PageContext, 'clock' | 'document'> {
+  /** Hands that stop when the signal says so. */
+  handsUntil: (signal: AbortSignal) => Hands;
+  leftovers: Leftovers;
+  checks: Pick<DeliveryChecks, 'verifySentMessageDelivery'>;
+  resolveMediaLookup: ResolveMediaLookup;
+  syncVaultLibraryNow: () => Promise<unknown>;
+  readMessageIds: (groupId: string) => Promise<string[] | undefined>;
+  fetchMessagingPartnerAccountId: (groupId: string) => Promise<string>;
+}
+
+const BUDGETS_MS = { paid: 30_000, preview: 18_000, price: 5_000, message: 5_000, clearing: 5_000 };
+
+export async function sendViaFanslyComposerDom(
+  needs: ComposerNeeds,
+  { text, paidMedia, previewMedia, priceCents }: StageRequest,
+  groupId: string,
+  attempt: SendAttempt,
+): Promise<StageResult> {
+  const { clock, document, handsUntil } = needs;
+  const steps: StageStep[] = [];
+  const within = <Result>(limitMs: number, fallback: Result, work: (hands: Hands) => Promise<Result>) =>
+    withStageTimeout(clock, limitMs, (signal) => work(handsUntil(signal)), fallback);
+
+  const earlierIds = needs.readMessageIds(groupId);
+  const fanAccountId = needs.fetchMessagingPartnerAccountId(groupId);
+  const before = new Set(composerThumbnails(document));
+  const hasMedia = paidMedia.length + previewMedia.length > 0;
+
+  try {
+    const paid = await attach('paid', paidMedia);
+    // Fansly offers a preview only for media that have a price.
+    await setPrice(paid);
+    await attach('preview', previewMedia);
+    await fillText();
+    const sent: SentMessage = {
+      groupId,
+      messageId: '',
+      content: text,
+      // However many media go along, they arrive as one bundle, and a preview as part of its medium.
+      expectedAttachmentCount: hasMedia ? 1 : 0,
+      priceCents,
+      earlierIds: await earlierIds,
+      fanAccountId: await fanAccountId,
+    };
+    await pressSend(sent);
+    return await confirm(sent);
+  } catch (error) {
+    if (attempt.state() !== 'unsent') throw error;
+    await within(BUDGETS_MS.clearing, undefined, (hands) =>
+      needs.leftovers.clear(hands, groupId, before),
+    ).catch(() => undefined);
+    if (!(error instanceof StageStop)) throw error;
+    return failed(error.message, steps);
+  }
+
+  async function attach(mode: 'paid' | 'preview', media: readonly MediaReference[]) {
+    const requested = media.length;
+    if (requested === 0) return { attached: 0, requested, uploaded: true, priceSet: priceCents === 0 };
+    const late: VaultAttachResult = { attached: 0, requested, reason: 'attach_timeout' };
+    const report = await within(BUDGETS_MS[mode], late, (hands) =>
+      attachVaultMediaItems({ ...needs, hands }, media, mode, mode === 'paid' ? priceCents : 0),
+    );
+    steps.push({ step: `attach_${mode}_media`, ...report, viaDom: true });
+    const isAttached = report.attached === requested && report.uploaded && report.thumbnailsVisible !== 0;
+    if (!isAttached) throw new StageStop(report.reason ?? `${mode}_media_attach_failed`);
+    return report;
+  }
+
+  async function setPrice(paid: VaultAttachResult) {
+    if (priceCents === 0) return;
+    const viaUploadModal = paid.priceSet === true;
+    const ok =
+      viaUploadModal ||
+      (await within(BUDGETS_MS.price, false, (hands) => setRequirePurchasePrice(hands, priceCents)));
+    steps.push({
+      step: 'set_price',
+      ok,
+      priceCents,
+      viaDom: true,
+      ...(viaUploadModal && { viaUploadModal }),
+    });
+    if (!ok) throw new StageStop('price_not_set');
+  }
+
+  async function fillText() {
+    const ok =
+      text === '' ||
+      (await within(BUDGETS_MS.message, false, async (hands) => fillComposerText(hands, text)));
+    steps.push({ step: 'fill_text', ok, viaDom: true });
+    if (!ok) throw new StageStop('text_not_filled');
+  }
+
+  async function pressSend(sent: SentMessage) {
+    const ok = await within(BUDGETS_MS.message, false, (hands) =>
+      clickComposerSendButton(hands, () => attempt.note({ state: 'leaving', sent })),
+    );
+    steps.push({ step: 'send_message', ok, viaDom: true });
+    if (!ok) throw new StageStop('send_button_not_found');
+  }
+
+  async function confirm(sent: SentMessage): Promise<StageResult> {
+    const delivery = await needs.checks.verifySentMessageDelivery(sent);
+    if (delivery.ok) attempt.note({ state: 'confirmed', sent });
+    return {
+      ok: delivery.ok,
+      staged: delivery.ok,
+      sent: true,
+      reason: delivery.ok ? '' : (delivery.reason ?? 'message_delivery_unverified'),
+      steps,
+      textFilled: true,
+      mediaAttached: hasMedia,
+      priceSet: priceCents === 0 || delivery.price?.ok === true,
+      delivery,
+    };
+  }
+}

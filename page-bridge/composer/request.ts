@@ -1,0 +1,23 @@
+/** What a staging request asks for. */
+import type { JobFields } from '../relay.ts';
+import { firstText } from '../chat/messaging-groups.ts';
+import { readMedia, readPrice, type MediaReference } from '../vault/media-reference.ts';
+
+export interface StageRequest {
+  text: string;
+  priceCents: number;
+  paidMedia: MediaReference[];
+  previewMedia: MediaReference[];
+  isQuick: boolean;
+}
+
+export function readStageRequest(fields: JobFields): StageRequest {
+  const priceCents = readPrice(fields.priceCents);
+  const paidMedia = readMedia(fields.paidMedia);
+  const previewMedia = readMedia(fields.previewMedia);
+  const request = { text: firstText(fields.text), priceCents, isQuick: fields.stageMode === 'quick' };
+  // A price without anything to sell can only mean the previews.
+  const sellsPreviews = priceCents > 0 && paidMedia.length === 0;
+  if (!sellsPreviews) return { ...request, paidMedia, previewMedia };
+  return { ...request, paidMedia: previewMedia.map((item) => ({ ...item, role: 'paid' })), previewMedia: [] };
+}

@@ -1,0 +1,168 @@
+/**
+ * Sends what the agent has decided on into the fan's chat. The agent works unattended and tries again what failed, so
+ * each send first looks whether an earlier one has arrived after all.
+ */
+import { firstText } from '../chat/messaging-groups.ts';
+import { mediaKey, readMedia, readPrice } from '../vault/media-reference.ts';
+import type { PageContext } from '../context.ts';
+import type { JobFields } from '../relay.ts';
+import { cleanIdentity, normalizeFanslyAccountId } from '../../shared/fansly/profile-links.ts';
+import type { AttachMediaViaFanslyApi } from './api-delivery.ts';
+import { postFanslyChatMessage } from './chat-message.ts';
+import type { DeliveryCheck, DeliveryChecks, SentMessage } from './checks.ts';
+import { messageAttachmentIds, normalizedMessageContent, oneLine } from './fansly-answers.ts';
+import type { ChatMessages, FanslyRequests } from './fansly-requests.ts';
+import type { SendAttempt, SendLock } from './send-lock.ts';
+import type { FindSessionProblem } from './session.ts';
+
+export interface OndiSendResult {
+  ok: boolean;
+  /** Empty on success. */
+  reason: string;
+  /** The HTTP status of a reply's message, 0 without one. */
+  status?: number;
+  messageId: string;
+  action: 'offer' | 'reply';
+  delivery: DeliveryCheck | null;
+  alreadyDelivered?: boolean;
+}
+
+interface OndiSendNeeds extends Pick<PageContext, 'clock'> {
+  lock: SendLock;
+  requests: FanslyRequests;
+  checks: DeliveryChecks;
+  findSessionProblem: FindSessionProblem;
+  attachMediaViaFanslyApi: AttachMediaViaFanslyApi;
+}
+
+const LONGEST_TEXT = 2_000;
+const SAME_MESSAGE_MS = 600_000;
+const priority = 'interactive';
+
+type Action = ReturnType<typeof readAction>;
+
+function readAction(fields: JobFields) {
+  return {
+    groupId: firstText(fields.groupId),
+    fanAccountId: normalizeFanslyAccountId(cleanIdentity(fields.platformFanId, 40)),
+    text: firstText(fields.text).slice(0, LONGEST_TEXT),
+    action: fields.action === 'offer' ? ('offer' as const) : ('reply' as const),
+    priceCents: readPrice(fields.priceCents),
+    paidMedia: readMedia(fields.mediaItems).filter(({ role }) => role !== 'preview'),
+  };
+}
+
+export function createOndiSend({
+  clock,
+  lock,
+  requests,
+  checks,
+  findSessionProblem,
+  attachMediaViaFanslyApi,
+}: OndiSendNeeds): (fields: JobFields) => Promise<OndiSendResult> {
+  return async (fields) => {
+    const action = readAction(fields);
+    const { groupId, fanAccountId, text, priceCents, paidMedia } = action;
+    if (!/^\d{6,30}$/.test(groupId) || !fanAccountId || !text) return failed(action, 'invalid_ondi_action');
+    const message = [groupId, fanAccountId, action.action, text, priceCents, mediaKey(paidMedia)];
+    return lock.run(JSON.stringify(message), failed(action, 'stage_busy'), (attempt) =>
+      sendOndiActionToFansly(action, attempt),
+    );
+  };
+
+  async function sendOndiActionToFansly(action: Action, attempt: SendAttempt): Promise<OndiSendResult> {
+    const problem = await findSessionProblem();
+    if (problem) return failed(action, problem);
+
+    const chat = await requests.readMessages(action.groupId, { priority });
+    const messageId = chat && findSameMessage(chat, action, clock.millis());
+    if (messageId) {
+      attempt.note({ state: 'confirmed' });
+      return { ...failed(action, ''), ok: true, messageId, alreadyDelivered: true };
+    }
+    const { state } = attempt.before;
+    // An earlier try has left this page. Unless the chat surely lacks its message, another would be a second one.
+    if (state === 'accepted' || (state === 'leaving' && !chat))
+      return failed(action, 'message_delivery_unverified');
+    return action.action === 'offer' ? sendOffer(action, attempt) : sendReply(action, attempt, chat);
+  }
+
+  async function sendOffer(action: Action, attempt: SendAttempt): Promise<OndiSendResult> {
+    const { groupId, text: content, priceCents, paidMedia } = action;
+    if (priceCents === 0 || paidMedia.length === 0) return failed(action, 'ondi_offer_missing_ppv');
+    const options = { groupId, content, attempt, priority } as const;
+    const result = await attachMediaViaFanslyApi(paidMedia, priceCents, options);
+    const { delivery = null } = result;
+    const ok = result.confirmed === true && result.priceSet === true;
+    return {
+      ok,
+      reason: ok ? '' : (result.reason ?? delivery?.reason ?? ''),
+      messageId: result.messageId || (delivery?.messageId ?? ''),
+      action: 'offer',
+      delivery,
+    };
+  }
+
+  async function sendReply(
+    action: Action,
+    attempt: SendAttempt,
+    chat: ChatMessages | null,
+  ): Promise<OndiSendResult> {
+    const { groupId, text: content, fanAccountId } = action;
+    const earlierIds = chat?.messages.map(({ id }) => firstText(id));
+    const sent: SentMessage = { groupId, content, fanAccountId, messageId: '', earlierIds };
+    const posted = await postFanslyChatMessage(requests, { sent, attachments: [], attempt, priority });
+    const { status, messageId } = posted;
+    if (posted.outcome === 'refused') {
+      const delivery = { ok: false, reason: 'api_post_failed' };
+      return { ...failed(action, refusal(status)), status, delivery };
+    }
+    const delivery = await checks.verifySentMessageDelivery({ ...sent, messageId }, { priority });
+    if (delivery.ok) attempt.note({ state: 'confirmed' });
+    return {
+      ok: delivery.ok,
+      reason: delivery.reason ?? '',
+      status,
+      messageId: messageId || (delivery.messageId ?? ''),
+      action: 'reply',
+      delivery,
+    };
+  }
+}
+
+const failed = ({ action }: Action, reason: string): OndiSendResult => ({
+  ok: false,
+  reason,
+  messageId: '',
+  action,
+  delivery: null,
+});
+
+function refusal(status: number): string {
+  if (status === 429) return 'fansly_rate_limited';
+  return status >= 400 && status < 500 ? `fansly_api_rejected_${status}` : 'api_post_failed';
+}
+
+/** The creator's own words of the last minutes. An offer without media was none. */
+function findSameMessage(
+  { messages }: ChatMessages,
+  { text, action, fanAccountId }: Action,
+  now: number,
+): string {
+  const same = messages.find((message) => {
+    const senderId = normalizeFanslyAccountId(message.senderId);
+    const isOurs = senderId !== '' && senderId !== fanAccountId;
+    const age = now - timeOf(message.createdAt);
+    const isComplete = action === 'reply' || messageAttachmentIds(message).length > 0;
+    return (
+      isOurs && isComplete && age < SAME_MESSAGE_MS && normalizedMessageContent(message) === oneLine(text)
+    );
+  });
+  return firstText(same?.id);
+}
+
+/** Fansly writes times in seconds or in milliseconds. */
+function timeOf(createdAt: unknown): number {
+  const time = Number(createdAt);
+  return time > 0 && time < 10_000_000_000 ? time * 1_000 : time;
+}

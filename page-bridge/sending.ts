@@ -1,0 +1,64 @@
+/** Everything in this page that writes to people. All of it shares one lock. */
+import type { ChatIdentities } from './chat/identities.ts';
+import type { OpenChat } from './chat/open-chat.ts';
+import { createHands } from './composer/hands.ts';
+import { createProbe } from './composer/probe.ts';
+import { createStaging } from './composer/staging.ts';
+import type { PageContext } from './context.ts';
+import { createApiDelivery, readMessageIds } from './delivery/api-delivery.ts';
+import { createAttachmentBuilder } from './delivery/attachments.ts';
+import { createDeliveryChecks } from './delivery/checks.ts';
+import { createFanslyRequests } from './delivery/fansly-requests.ts';
+import { createOndiSend } from './delivery/ondi-send.ts';
+import { createPricedMedia } from './delivery/priced-media.ts';
+import { createSendLock } from './delivery/send-lock.ts';
+import { createSessionProbe } from './delivery/session.ts';
+import type { Gateway } from './gateway/gateway.ts';
+import type { BridgeJobs } from './relay.ts';
+import { createMediaLookup } from './vault/media-lookup.ts';
+
+export interface SendingNeeds {
+  gateway: Gateway;
+  identities: Pick<ChatIdentities, 'fetchMessagingPartnerAccountId'>;
+  openChat: OpenChat;
+  vault: {
+    readVaultSnapshot: () => { items: readonly object[] };
+    syncVaultLibraryNow: () => Promise<unknown>;
+  };
+}
+
+export function createSending(
+  context: PageContext,
+  { gateway, identities, openChat, vault }: SendingNeeds,
+): Pick<BridgeJobs, 'stageComposer' | 'probeStage' | 'sendOndiActionToFansly'> {
+  const resolveMediaLookup = createMediaLookup({ ...context, ...vault, gateway });
+  const requests = createFanslyRequests({ ...context, gateway });
+  const shared = {
+    ...context,
+    ...vault,
+    ...openChat,
+    requests,
+    resolveMediaLookup,
+    lock: createSendLock(context),
+    checks: createDeliveryChecks({ ...context, requests }),
+    findSessionProblem: createSessionProbe({ ...context, gateway }),
+    buildApiAttachments: createAttachmentBuilder({ requests, resolveMediaLookup }),
+    fetchMessagingPartnerAccountId: identities.fetchMessagingPartnerAccountId,
+    readMessageIds: (groupId: string) => readMessageIds(requests, groupId),
+  };
+  const attachMediaViaFanslyApi = createApiDelivery({ ...shared, pricedMedia: createPricedMedia(shared) });
+  const stage = createStaging({ ...shared, attachMediaViaFanslyApi });
+  const probe = createProbe(shared);
+
+  const handsOfProbe = () =>
+    createHands({ ...context, signal: new AbortController().signal, requireSameChat: () => undefined });
+
+  return {
+    async stageComposer(fields) {
+      if (fields.apiProbeOnly) return probe.probeFanslyApiStage(fields);
+      return fields.probeOnly ? probe.probeWithOpenChat(handsOfProbe()) : stage(fields);
+    },
+    probeStage: probe.probeStage,
+    sendOndiActionToFansly: createOndiSend({ ...shared, attachMediaViaFanslyApi }),
+  };
+}
