@@ -1,0 +1,287 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest';
+import { createChatIdentities } from './chat/identities.ts';
+import { createSending } from './sending.ts';
+import { fanslyApi } from './testing/fansly-api.ts';
+import { layOutPage } from './testing/laid-out-page.ts';
+
+const composer = '<textarea placeholder="Message @sam" at="500 740 500 40"></textarea>';
+
+function openChat() {
+  const fansly = fanslyApi();
+  const { ada, chat, sam } = fansly;
+  const document = layOutPage(
+    `<div>${composer}<button at="1010 740 60 40">Send</button></div>`,
+    `/messages/${chat.groupId}`,
+  );
+  const pressed: string[] = [];
+  document.querySelector('button')!.addEventListener('click', () => {
+    const field = document.querySelector('textarea')!;
+    pressed.push(field.value);
+    field.value = '';
+  });
+  /** A page after a load, with nothing left but its storage. */
+  const load = () => {
+    const page = fansly.openPage();
+    return createSending(
+      {
+        ...page,
+        window,
+        document,
+        random: () => 0,
+        fetch,
+        log: () => undefined,
+        shell: {
+          data: null,
+          send() {},
+          request: async () => ({ ok: false }),
+          on: () => () => undefined,
+          sendToEmbedder() {},
+        },
+      },
+      {
+        gateway: page.gateway,
+        identities: createChatIdentities({ ...page, isMessagesView: () => true }),
+        openChat: { resolveActiveGroupId: () => /\d+/.exec(window.location.pathname)?.[0] ?? '' },
+        vault: { readVaultSnapshot: () => ({ items: [] }), syncVaultLibraryNow: async () => ({}) },
+      },
+    );
+  };
+  const medium = (filename = 'beach.jpg') => {
+    const { id, mediaId } = ada.addMedium({ filename });
+    return { account_media_id: id, media_id: mediaId, custom_filename: filename, role: 'paid' };
+  };
+  const script = (media = [medium()]) => ({
+    text: 'Hi Sam',
+    priceCents: 1_500,
+    paidMedia: media,
+    previewMedia: [],
+    stageMode: 'full',
+  });
+  const offer = (media = [medium()]) => ({
+    groupId: chat.groupId,
+    platformFanId: sam.id,
+    text: 'Hi Sam',
+    action: 'offer',
+    priceCents: 1_500,
+    mediaItems: media,
+  });
+  const reply = { groupId: chat.groupId, platformFanId: sam.id, text: 'Hi Sam', action: 'reply' };
+  return { ...fansly, document, load, pressed, medium, script, offer, reply };
+}
+
+const prices = ({ ada, chat }: ReturnType<typeof openChat>) =>
+  chat.messages.flatMap(({ attachments }) =>
+    attachments.map(({ contentId }) => {
+      const sold = [...ada.media, ...ada.bundles].find(({ id }) => id === contentId);
+      return sold?.permissions.permissionFlags[0]?.price;
+    }),
+  );
+
+test('a script with paid media is one message with one priced medium, several media with one priced bundle', async () => {
+  const one = openChat();
+  expect(await one.finish(one.load().stageComposer(one.script()))).toMatchObject({
+    ok: true,
+    reason: '',
+    mediaAttached: true,
+    priceSet: true,
+    steps: [{ step: 'attach_paid_media', viaApi: true, attached: 1 }],
+  });
+  expect(one.chat.messages).toMatchObject([{ content: 'Hi Sam', type: 1 }]);
+  expect(prices(one)).toEqual([15_000]);
+
+  const two = openChat();
+  const result = await two.finish(
+    two.load().stageComposer(two.script([two.medium(), two.medium('sea.jpg')])),
+  );
+  expect(result).toMatchObject({ ok: true, steps: [{ attached: 2 }] });
+  expect(two.chat.messages).toMatchObject([{ attachments: [{ contentType: 2 }] }]);
+  expect(prices(two)).toEqual([15_000]);
+});
+
+type Chat = ReturnType<typeof openChat>;
+
+/** What Fansly does wrong, how many messages the fan gets, and what is said of it. */
+const faults: [string, (chat: Chat) => void, number, string][] = [
+  ['answers without naming the message', ({ faults }) => (faults.nextMessage = { silent: true }), 1, ''],
+  [
+    'shows the message late',
+    ({ faults }) => (faults.nextMessage = { silent: true, hiddenForReads: 3 }),
+    1,
+    '',
+  ],
+  [
+    'breaks off before it answers',
+    ({ faults }) => faults.answer('/message', { method: 'POST', hang: 'headers' }),
+    1,
+    '',
+  ],
+  [
+    'loses the media',
+    ({ faults }) => (faults.nextMessage = { withoutAttachments: true }),
+    1,
+    'message_delivery_unverified',
+  ],
+  [
+    'refuses the message',
+    ({ faults }) => faults.answer('/message', { method: 'POST', status: 403 }),
+    0,
+    'api_post_failed',
+  ],
+  [
+    'makes the medium at another price, then mends it',
+    ({ faults }) => (faults.nextMedium = { price: 3_000 }),
+    1,
+    '',
+  ],
+  [
+    'makes the medium without a price',
+    ({ faults }) => (faults.nextMedium = { withoutPermissions: true }),
+    1,
+    '',
+  ],
+  [
+    'insists on another price',
+    ({ faults }) => {
+      const body = {
+        success: true,
+        response: { id: '1', permissions: { permissionFlags: [{ price: 3_000 }] } },
+      };
+      faults.answer('/account/media', { method: 'POST', body: { ...body, response: [body.response] } });
+      faults.answer('/account/media/permissions', { body });
+    },
+    0,
+    'priced_media_create_failed',
+  ],
+  [
+    'is too slow with the medium',
+    ({ faults }) => faults.answer('/account/media', { method: 'POST', delayMs: 30_000 }),
+    0,
+    'api_attach_timeout',
+  ],
+];
+
+test.each(faults)(
+  'when Fansly %s, the fan gets one message or none',
+  async (_case, spoil, messages, reason) => {
+    const chat = openChat();
+    spoil(chat);
+    const result = await chat.finish(chat.load().stageComposer(chat.script()));
+    expect(result).toMatchObject({ ok: reason === '', reason });
+    await chat.clock.pass(60_000);
+    expect(chat.chat.messages).toHaveLength(messages);
+  },
+);
+
+test('who asks again for the same gets the first answer, and another message has to wait', async () => {
+  const chat = openChat();
+  const { stageComposer, sendOndiActionToFansly } = chat.load();
+  const script = chat.script();
+  const [first, again, other, agent] = await chat.finish(
+    Promise.all([
+      stageComposer(script),
+      stageComposer({ ...script, composerRect: { left: 1, top: 1 } }),
+      stageComposer({ ...script, priceCents: 0, paidMedia: [], stageMode: 'quick' }),
+      sendOndiActionToFansly(chat.reply),
+    ]),
+  );
+  expect(first).toMatchObject({ ok: true });
+  expect(again).toBe(first);
+  expect([other, agent]).toMatchObject([{ reason: 'stage_busy' }, { reason: 'stage_busy' }]);
+  expect(await chat.finish(stageComposer(script))).toBe(first);
+  expect(chat.chat.messages).toHaveLength(1);
+
+  await chat.clock.pass(15_000);
+  await chat.finish(stageComposer(script));
+  expect(chat.chat.messages).toHaveLength(2);
+});
+
+test('a message that Fansly took but does not show yet is never sent again, not even after a reload', async () => {
+  const chat = openChat();
+  const script = chat.script();
+  chat.faults.nextMessage = { silent: true, hiddenForReads: 12 };
+  const result = await chat.finish(chat.load().stageComposer(script));
+  expect(result).toMatchObject({ ok: false, sent: true, reason: 'message_delivery_unverified' });
+
+  const reloaded = chat.load();
+  expect(await chat.finish(reloaded.stageComposer(script))).toMatchObject({
+    reason: 'message_delivery_unverified',
+  });
+  await chat.finish(reloaded.stageComposer(script));
+  expect(await chat.finish(reloaded.stageComposer(script))).toMatchObject({ ok: true, mediaAttached: true });
+  expect(chat.chat.messages).toHaveLength(1);
+});
+
+test('a text goes into the composer once, and only while its chat is open', async () => {
+  const chat = openChat();
+  const { stageComposer } = chat.load();
+  const text = (words: string) => ({ text: words, stageMode: 'quick' });
+  const both = await chat.finish(Promise.all([stageComposer(text('Hi')), stageComposer(text('Hi'))]));
+  expect(both).toMatchObject([{ ok: true, sent: true }, { ok: true }]);
+  expect(chat.pressed).toEqual(['Hi']);
+  expect(chat.log.all).toEqual([]);
+
+  const moved = stageComposer(text('For Sam'));
+  window.history.replaceState(null, '', '/messages/999999999999999999');
+  expect(await chat.finish(moved)).toMatchObject({ ok: false, sent: false, reason: 'chat_changed' });
+
+  chat.document.body.innerHTML = '<a href="/messages/1" at="10 200 300 64">@kim</a>';
+  chat.document.querySelector('a')!.addEventListener('click', () => chat.pressed.push('a chat'));
+  expect(await chat.finish(stageComposer(text('Hi')))).toMatchObject({ reason: 'no_composer' });
+  expect(chat.pressed).toEqual(['Hi']);
+});
+
+test('the agent answers with one message, however often it tries', async () => {
+  const chat = openChat();
+  const { sendOndiActionToFansly } = chat.load();
+  const send = () => chat.finish(sendOndiActionToFansly(chat.reply));
+  chat.world.write(chat.chat, chat.sam, 'Hi Sam');
+  chat.world.write(chat.chat, chat.ada, 'Hi Sam', { at: chat.clock.millis() - 660_000 });
+  const ours = () => chat.chat.messages.length - 2;
+
+  chat.faults.nextMessage = { hiddenForReads: 20 };
+  const both = await chat.finish(
+    Promise.all([sendOndiActionToFansly(chat.reply), sendOndiActionToFansly(chat.reply)]),
+  );
+  expect(both[0]).toMatchObject({ ok: false, reason: 'message_delivery_unverified' });
+  expect(both[1]).toBe(both[0]);
+  const mend = chat.faults.answer('/message', { method: 'GET', status: 500 });
+  expect(await send()).toMatchObject({ ok: false, reason: 'message_delivery_unverified' });
+  mend();
+  for (let tries = 0; tries < 12; tries += 1) await send();
+  expect(await send()).toMatchObject({ ok: true, alreadyDelivered: true });
+  expect(ours()).toBe(1);
+});
+
+test('an offer counts as sent only with its media', async () => {
+  const chat = openChat();
+  const { sendOndiActionToFansly } = chat.load();
+  chat.world.write(chat.chat, chat.ada, 'Hi Sam');
+  const offer = chat.offer();
+  expect(await chat.finish(sendOndiActionToFansly(offer))).toMatchObject({ ok: true, action: 'offer' });
+  expect(prices(chat)).toEqual([15_000]);
+  await chat.clock.pass(60_000);
+  expect(await chat.finish(sendOndiActionToFansly(offer))).toMatchObject({ alreadyDelivered: true });
+  const preview = { ...offer, text: 'Look', mediaItems: [{ ...offer.mediaItems[0], role: 'preview' }] };
+  expect(await chat.finish(sendOndiActionToFansly(preview))).toMatchObject({
+    reason: 'ondi_offer_missing_ppv',
+  });
+});
+
+test.each([
+  ['/message', 403, 'fansly_api_rejected_403'],
+  ['/message', 429, 'fansly_rate_limited'],
+  ['/message', 500, 'api_post_failed'],
+  ['/messaging/groups', 401, 'fansly_session_not_authenticated'],
+  ['/messaging/groups', 429, 'fansly_rate_limited'],
+])('when %s answers %i, the agent hears %s', async (path, status, reason) => {
+  const chat = openChat();
+  chat.faults.answer(path, { status, when: ({ method }) => path !== '/message' || method === 'POST' });
+  const { sendOndiActionToFansly } = chat.load();
+  expect(await chat.finish(sendOndiActionToFansly(chat.reply))).toMatchObject({ ok: false, reason });
+  if (status === 429) {
+    const later = (await chat.finish(sendOndiActionToFansly(chat.reply))) as { reason: string };
+    expect(later.reason).toMatch(/^fansly_rate_limited_retry_after_\d+s$/);
+  }
+  expect(chat.chat.messages).toEqual([]);
+});
