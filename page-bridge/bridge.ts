@@ -13,6 +13,8 @@ import { createNotificationsRead } from './purchases/notifications-read.ts';
 import { createToastReader } from './purchases/toasts.ts';
 import { activeChatContext, isMessagesView } from './readers/chat.ts';
 import { viewPage } from './readers/page-view.ts';
+import { answerRelayJobs } from './relay.ts';
+import { createSending } from './sending.ts';
 import { createSnapshot } from './snapshot.ts';
 
 export function startBridge(context: PageContext): void {
@@ -47,6 +49,20 @@ export function startBridge(context: PageContext): void {
   });
   identities.onIdentified(snapshot);
   routeFanslyAnswers({ gateway, identities, sendToHost });
+
+  const unavailable = () => Promise.reject(new Error('not_available'));
+  const vault = { readVaultSnapshot: () => ({ items: [] }), syncVaultLibraryNow: unavailable };
+  answerRelayJobs({
+    shell,
+    sendToHost,
+    jobs: {
+      syncVaultLibraryNow: vault.syncVaultLibraryNow,
+      loadFanslyFanEarnings: unavailable,
+      scanFanslyRevenueLab: unavailable,
+      scanFanslyOndiConversations: unavailable,
+      ...createSending(context, { gateway, identities, openChat, vault }),
+    },
+  });
 
   shell.on('dovra:purchase-probe', () => {
     void notifications.pollFanslyPurchaseNotifications({ force: true });

@@ -6,7 +6,7 @@ import { composerIconButtons, findComposerToolbarButtons } from './controls.ts';
 import { composerNodeLabel, composerRect, findComposer } from './finder.ts';
 import type { Hands } from './hands.ts';
 import { clickComposerImageIcon } from './media-control.ts';
-import { hasUploadSourceMenu, isVaultGridView, visibleMenuItems } from './media-menu.ts';
+import { hasUploadSourceMenu, visibleMenuItems } from './media-menu.ts';
 import { buttonLabel, holds, innermost, selfAndParents, elementAt, textOf } from './nodes.ts';
 import { composerThumbnails } from './thumbnails.ts';
 import { completeUploadMediaModal } from './upload-modal.ts';
@@ -55,8 +55,7 @@ export async function attachVaultMediaItems(
 
   const problem = mode === 'preview' ? await openPreviewPicker(hands) : await openPaidPicker(hands);
   if (problem) return { attached: 0, requested, ...problem };
-  await ensureVaultGridView(hands);
-  if (!(await hands.see(() => isVaultGridView(document), 4_500))) {
+  if (!(await ensureVaultGridView(hands))) {
     return { attached: 0, requested, reason: 'vault_grid_not_open' };
   }
 

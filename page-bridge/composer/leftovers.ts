@@ -21,10 +21,12 @@ export function createLeftovers(): Leftovers {
     async clear(hands, groupId, before) {
       left = { groupId, before };
       const isOpen = () => vaultOrUploadMenuOpened(hands.document) || findUploadMediaHeading(hands.document);
-      for (let layer = 0; layer < 3 && isOpen(); layer += 1) {
+      let layers = 0;
+      do {
         hands.closeTransientUi();
         await hands.pause(100);
-      }
+        layers += 1;
+      } while (isOpen() && layers < 3);
       if (await removeAttachedMedia(hands, before)) left = null;
     },
     show(document, groupId) {

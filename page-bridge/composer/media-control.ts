@@ -19,7 +19,7 @@ export async function clickComposerImageIcon(hands: Hands): Promise<boolean> {
   const icons = findComposerToolbarButtons(document).filter(isComposerIconButton);
   const likeliest = () => icons.find((icon) => OPENS_MEDIA.test(buttonLabel(icon))) ?? icons[0];
   return (
-    (await tryEach(hands, [findComposerUploadButton(document)])) ||
+    (await tryEach(hands, [findComposerUploadButton(document)], 3_000)) ||
     (await tryEach(hands, composerIconButtons(document).slice(0, 8))) ||
     (await clickAriaUploadTriggers(hands)) ||
     (await tryEach(hands, [likeliest()])) ||
@@ -27,9 +27,9 @@ export async function clickComposerImageIcon(hands: Hands): Promise<boolean> {
   );
 }
 
-async function tryEach(hands: Hands, controls: readonly (HTMLElement | null | undefined)[]) {
+async function tryEach(hands: Hands, controls: readonly (HTMLElement | null | undefined)[], waitMs = 1_200) {
   for (const control of controls) {
-    if (await clickMediaTriggerOnce(hands, control)) return true;
+    if (await clickMediaTriggerOnce(hands, control, waitMs)) return true;
     if (!control) continue;
     hands.closeTransientUi();
     await hands.pause(80);
@@ -41,15 +41,19 @@ async function tryEach(hands: Hands, controls: readonly (HTMLElement | null | un
  * The control is a toggle: a second click would close again what the first has opened. So the page's own events come
  * only when the real click has done nothing.
  */
-export async function clickMediaTriggerOnce(hands: Hands, element: Element | null | undefined) {
+export async function clickMediaTriggerOnce(
+  hands: Hands,
+  element: Element | null | undefined,
+  waitMs = 1_200,
+) {
   const box = element?.getBoundingClientRect();
   if (!element || !box || box.width < 2 || box.height < 2) return false;
   await hands.nativeClickAt(box.left + box.width / 2, box.top + box.height / 2);
-  if (await waitForVaultUi(hands, 1_200)) return true;
+  if (await waitForVaultUi(hands, waitMs)) return true;
   hands.closeTransientUi();
   await hands.pause(100);
   hands.forceClick(element);
-  return waitForVaultUi(hands, 1_200);
+  return waitForVaultUi(hands, waitMs);
 }
 
 function clickAriaUploadTriggers(hands: Hands) {

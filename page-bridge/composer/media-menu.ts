@@ -53,7 +53,7 @@ export function hasUploadSourceMenu(document: Document): boolean {
 /** The overlay in which media of the vault are chosen. */
 export function findVaultPickerRoot(document: Document): HTMLElement | null {
   const composer = findComposer(document);
-  const isPicker = (node: HTMLElement) => holdsMedia(node) && liesOver(node, composer);
+  const isPicker = (node: HTMLElement) => holdsMedia(node) && liesOverChat(node, composer);
   const headings = controlsIn(document, 'h1, h2, h3, h4, strong, div, span, button').filter((node) => {
     const text = textOf(node);
     // The menu's entry "From Vault" leads to the picker. It heads nothing, whatever pictures stand near it.
@@ -92,7 +92,7 @@ function showsLooseGrid(document: Document) {
   if (!holds(visibleTextOf(document), 'upload to vault', 'overview', 'posts', 'messages')) return false;
   const composer = findComposer(document);
   const names = controlsIn(document, 'div, span, p').filter((node) => FILE_NAME.test(textOf(node)));
-  return innermost(names).some((node) => liesOver(node, composer));
+  return innermost(names).some((node) => liesOverChat(node, composer));
 }
 
 export const vaultOrUploadMenuOpened = (document: Document) =>
@@ -104,7 +104,7 @@ const holdsMedia = (node: Element) => elementsIn(node, MEDIA).length > 0;
  * Whether the node belongs to something that lies over the chat. Words and pictures in the chat itself look much like
  * a picker's.
  */
-function liesOver(node: HTMLElement, composer: Element | null): boolean {
+export function liesOverChat(node: HTMLElement, composer = findComposer(node.ownerDocument)): boolean {
   const chat = new Set(composer ? selfAndParents(composer) : []);
   if (chat.has(node)) return false;
   return selfAndParents(node)

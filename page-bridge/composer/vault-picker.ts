@@ -7,11 +7,15 @@ import {
   findVaultPickerRoot,
   hasUploadSourceMenu,
   isVaultGridView,
+  liesOverChat,
   uploadMenuNearComposer,
   visibleMenuItems,
 } from './media-menu.ts';
 import { CLICKABLE, controlsIn, holds, innermost, textOf } from './nodes.ts';
 import { findUploadMediaHeading } from './upload-modal.ts';
+
+/** How long the picker may take to show its media. */
+const LOADING_MS = 10_000;
 
 export async function openFanslyVaultPicker(hands: Hands): Promise<boolean> {
   const { document } = hands;
@@ -23,14 +27,15 @@ export async function openFanslyVaultPicker(hands: Hands): Promise<boolean> {
     await hands.pause(240);
     if (!(await clickFromVaultMenu(hands))) return false;
   }
-  await ensureVaultGridView(hands);
-  return hands.see(() => isVaultGridView(document), 4_500, 280);
+  return ensureVaultGridView(hands);
 }
 
 /** The entry "From Vault" of the small menu. */
 export async function clickFromVaultMenu(hands: Hands): Promise<boolean> {
   const { document } = hands;
-  const gridShows = (maxMs: number) => hands.see(() => isVaultGridView(document), maxMs, 120);
+  // The picker comes at once, its media when Fansly has sent them. That the menu has gone is enough for now.
+  const hasWorked = () =>
+    hands.see(() => isVaultGridView(document) || !hasUploadSourceMenu(document), 2_200, 120);
   const items = innermost([...new Set([...uploadMenuNearComposer(document), ...visibleMenuItems(document)])]);
   const entry = (text: string, maxLength: number) =>
     items.find((item) => textOf(item).length <= maxLength && holds(textOf(item), text));
@@ -39,18 +44,16 @@ export async function clickFromVaultMenu(hands: Hands): Promise<boolean> {
   if (fromVault) {
     const { left, top, width, height } = fromVault.getBoundingClientRect();
     await hands.nativeClickAt(left + width / 2, top + height / 2);
-    if (await gridShows(2_200)) return true;
-    if (fromVault.isConnected && hasUploadSourceMenu(document)) {
-      hands.forceClick(fromVault);
-      if (await gridShows(2_200)) return true;
-    }
+    if (await hasWorked()) return true;
+    hands.forceClick(fromVault);
+    if (await hasWorked()) return true;
   }
   const uploadNew = entry('upload new', 20);
   if (uploadNew && !fromVault) {
     // Fansly lists the vault right below.
     const { left, bottom, width } = uploadNew.getBoundingClientRect();
     await hands.nativeClickAt(left + width / 2, bottom + 24);
-    if (await gridShows(520)) return true;
+    if (await hasWorked()) return true;
   }
   const button = findOverlayButton(document, (label) => holds(label, 'from vault'));
   if (button) {
@@ -60,16 +63,18 @@ export async function clickFromVaultMenu(hands: Hands): Promise<boolean> {
   return button !== undefined || isVaultGridView(document);
 }
 
-/** Shows the album of all media, unless media show already. */
-export async function ensureVaultGridView(hands: Hands): Promise<void> {
+/** Waits for the picker's media. Where it shows albums first, the one of all media is opened. */
+export async function ensureVaultGridView(hands: Hands): Promise<boolean> {
   const { document } = hands;
-  if (isVaultGridView(document)) return;
+  const shows = () => isVaultGridView(document);
+  if (await hands.see(shows, 2_500)) return true;
   const all = innermost(
-    controlsIn(document, `${CLICKABLE}, div, span`).filter((node) => /^all( \d+)?$/i.test(textOf(node))),
+    controlsIn(document, `${CLICKABLE}, div, span`).filter(
+      (node) => /^all( \d+)?$/i.test(textOf(node)) && liesOverChat(node),
+    ),
   )[0];
-  if (!all) return;
-  hands.forceClick(all);
-  await hands.pause(320);
+  if (all) hands.forceClick(all);
+  return hands.see(shows, LOADING_MS);
 }
 
 export function vaultPickerFooterButtons(document: Document): HTMLElement[] {

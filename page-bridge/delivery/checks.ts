@@ -160,6 +160,8 @@ export function createDeliveryChecks({ clock, requests }: CheckNeeds): DeliveryC
         ? knownPriceVerification
         : await verifySentMessagePrice(message, chat, priceCents, options);
       if (!price.ok) {
+        // Once more, in case the media had only just been made.
+        if (wrongPrice) break;
         wrongPrice = price;
         continue;
       }

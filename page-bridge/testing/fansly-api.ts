@@ -16,7 +16,7 @@ import { memoryStorage } from './memory-storage.ts';
 
 export function fanslyApi() {
   const clock = fakeClock();
-  const world = new World(clock.millis);
+  const world = new World(() => clock.millis());
   const [faults, log] = [new Faults(), new RequestLog()];
   const ada = world.addCreator({ username: 'ada' });
   const sam = world.addFan({ username: 'sam', displayName: 'Sam' });
