@@ -4,14 +4,15 @@
  */
 import type { Clock } from '../shared/clock.ts';
 import { createIsFanslyUrl, type FanslySite } from '../shared/fansly/site.ts';
+import { createBackgroundRuntime } from './agent/background-runtime.ts';
 import type { Configuration } from './configuration.ts';
-import { answerNativeClicks } from './fansly/native-click.ts';
-import { createPageChannels } from './fansly/page-channels.ts';
 import { createFanslyPages, type FanslyPageScript } from './fansly/pages.ts';
+import { answerPageOperations } from './page-operations.ts';
 import type { Platform } from './platform/platform.ts';
 import { createRuntimeLog } from './runtime/log.ts';
 import { prepareRuntimePaths } from './runtime/paths.ts';
 import { createServiceClient } from './service/client.ts';
+import { createCreatorDirectory } from './service/creators.ts';
 import { isPortListening, killProcessOnPort } from './service/port.ts';
 import { launchService } from './service/process.ts';
 import { createServiceSupervisor } from './service/supervisor.ts';
@@ -20,8 +21,10 @@ import { createFanslySessionCopy } from './sessions/copy.ts';
 import { createSessionKeeper } from './sessions/keeper.ts';
 import { restorePendingFanslySessionMigrations } from './sessions/pending-migrations.ts';
 import { answerPartitionRequests } from './sessions/requests.ts';
+import { scheduleStageProbeIfRequested } from './stage-probe/harness.ts';
+import { readProbeSettings } from './stage-probe/settings.ts';
 import { reportStartupFailure } from './startup-failure.ts';
-import { createWindowChannels } from './window/channels.ts';
+import { createWindowChannels, nothing } from './window/channels.ts';
 import { createMainWindow } from './window/main-window.ts';
 import { answerWindowRequests } from './window/requests.ts';
 import { createSenderChecks } from './window/senders.ts';
@@ -104,15 +107,28 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     appOrigin: configuration.appOrigin,
   });
   const channels = createWindowChannels({ messages: platform.messages, senders, log });
-  const pageChannels = createPageChannels({ messages: platform.messages, isFanslyUrl, log });
-  answerNativeClicks(pageChannels);
-
   answerWindowRequests(channels, { mainWindow, system, userDataPath, appVersion: options.appVersion });
-  answerPartitionRequests(channels, {
+  const service = createServiceClient(configuration, http);
+  answerPartitionRequests(channels, { platform, site, service, copyFanslySession, log });
+  const creators = createCreatorDirectory(service);
+  const refreshCreators = () =>
+    creators
+      .refreshCreators()
+      .catch((error: Error) => log('sync', `Could not read the creators: ${error.message}`));
+  channels.listen('sync:authenticated', nothing, () => void refreshCreators());
+  const backgroundRuntime = createBackgroundRuntime(channels, { desktop, system, packaged, log });
+  const operations = answerPageOperations({
     platform,
+    env,
     site,
-    service: createServiceClient(configuration, http),
-    copyFanslySession,
+    isFanslyUrl,
+    channels,
+    mainWindow,
+    fanslyPages,
+    service,
+    creators,
+    sync: null,
+    clock,
     log,
   });
 
@@ -141,11 +157,21 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     });
     const { databasePath } = preparePaths();
     await supervisor.startLocalServiceWithRetry();
+    void refreshCreators();
     await restorePendingFanslySessionMigrations(databasePath, copyFanslySession);
     await sessions.checkpointAllFanslySessions('startup');
 
     const window = await mainWindow.createWindow();
     window.on('closed', () => void quit());
+    scheduleStageProbeIfRequested({
+      ...operations,
+      settings: readProbeSettings(env, userDataPath),
+      platform,
+      site,
+      databasePath,
+      clock,
+      quit: () => void quit(),
+    });
     const picturePath = env.DOVRA_CAPTURE_STARTUP?.trim();
     if (picturePath) takeStartupPictures(window, picturePath, clock, log);
     if (!platform.hasDisplay) {
@@ -172,6 +198,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
 
   async function shutdownDesktopApp() {
     cacheMaintenance.stop();
+    backgroundRuntime.stop();
     sessions.stop();
     // The service saves the last change while the browser puts the newest sign-ins on disk.
     await Promise.all([supervisor.stop(), platform.close()]);

@@ -30,7 +30,15 @@ export interface FanslySessionHealth {
   creatorId: number;
   creatorName: string;
   status: 'active' | 'login_required';
+  /** What the operation said that showed it. */
+  reason: string;
+  source: HealthSource;
+  detectedAt: string;
 }
+
+/** The operations whose results tell whether a creator's sign-in works. */
+export type HealthSource =
+  'ondi_sync' | 'ondi_send' | 'background_sync' | 'purchase_monitor' | 'fansly_operation';
 
 export interface PurchaseAlert {
   kind: 'purchase' | 'tip';

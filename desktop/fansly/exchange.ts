@@ -33,7 +33,7 @@ interface Waiting {
   settle: (answer: PageAnswer) => void;
 }
 
-const answerShape = z.object({ requestId: z.string(), result: z.unknown() });
+const answerShape = z.object({ requestId: z.string(), result: z.unknown().optional() });
 
 export function createPageExchange(channels: Pick<PageChannels, 'listen'>, clock: Clock): PageExchange {
   const waiting = new Map<string, Waiting>();

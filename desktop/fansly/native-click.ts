@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { PageChannels } from './page-channels.ts';
 
-const point = z.object({ x: z.unknown(), y: z.unknown() }).partial();
+const point = z.object({ x: z.unknown().optional(), y: z.unknown().optional() });
 
 /** Some controls of Fansly's pages only believe the user's own mouse, so a page may ask for a real click in itself. */
 export function answerNativeClicks(channels: Pick<PageChannels, 'answer'>): void {

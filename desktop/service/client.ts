@@ -9,6 +9,7 @@ export interface ServiceAnswer {
 
 /** The shell's own calls to the service, which prove themselves with the internal token. */
 export interface ServiceClient {
+  get(path: string): Promise<ServiceAnswer>;
   post(path: string, body: object): Promise<ServiceAnswer>;
 }
 
@@ -16,15 +17,19 @@ export function createServiceClient(
   { appUrl, internalApiToken }: Pick<Configuration, 'appUrl' | 'internalApiToken'>,
   http: typeof fetch,
 ): ServiceClient {
-  return {
-    async post(path, body) {
-      const response = await http(new URL(path, appUrl), {
-        method: 'POST',
-        headers: { 'Content-Type': 'application/json', 'x-dovra-internal-token': internalApiToken },
-        body: JSON.stringify(body),
-      });
-      const answer = (await response.json().catch(() => null)) as Record<string, unknown> | null;
-      return { ok: response.ok, status: response.status, body: answer ?? {} };
-    },
+  const headers = { 'Content-Type': 'application/json', 'x-dovra-internal-token': internalApiToken };
+  const call = async (path: string, request: RequestInit): Promise<ServiceAnswer> => {
+    const response = await http(new URL(path, appUrl), { ...request, headers });
+    const answer = (await response.json().catch(() => null)) as Record<string, unknown> | null;
+    return { ok: response.ok, status: response.status, body: answer ?? {} };
   };
+  return {
+    get: (path) => call(path, { method: 'GET' }),
+    post: (path, body) => call(path, { method: 'POST', body: JSON.stringify(body) }),
+  };
+}
+
+/** The service's own words about a failure, or else the status. */
+export function failureOf({ status, body }: ServiceAnswer, what: string): string {
+  return typeof body.error === 'string' && body.error ? body.error : `${what} HTTP ${status}`;
 }

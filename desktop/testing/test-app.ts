@@ -12,11 +12,13 @@ export const healthy = () => Response.json({ ok: true, service: 'dovra-crm', dat
 
 interface TestAppOptions extends Partial<Pick<DesktopAppOptions, 'system' | 'fanslyPageScript'>> {
   env?: NodeJS.ProcessEnv;
-  /** Answers what the shell asks of the service, health checks aside. */
+  /** The creators that the service lists. */
+  creators?: object[];
+  /** Answers whatever else the shell asks of the service, health checks aside. */
   service?: (url: URL, request: RequestInit) => Response | Promise<Response>;
 }
 
-export function createTestApp({ env, service, ...options }: TestAppOptions = {}) {
+export function createTestApp({ env, creators = [], service, ...options }: TestAppOptions = {}) {
   const userData = temporaryFolder();
   const platform = createFakePlatform();
   const clock = fakeClock();
@@ -29,6 +31,7 @@ export function createTestApp({ env, service, ...options }: TestAppOptions = {})
     http: async (input, init = {}) => {
       const url = new URL(input as string | URL);
       if (url.pathname === '/api/health') return healthy();
+      if (url.pathname === '/api/internal/creators') return Response.json({ creators });
       return service?.(url, init) ?? new Response(null, { status: 404 });
     },
     system: 'linux',

@@ -1,0 +1,62 @@
+/** Hands the service a purchase that was read from a creator's chats, as evidence and without any announcement. */
+import { z } from 'zod';
+import type { ServiceAnswer, ServiceClient } from '../service/client.ts';
+
+const text = z.string().catch('');
+const media = z
+  .object({
+    accountMediaId: text,
+    mediaId: text,
+    title: text,
+    thumbnailUrl: text,
+    itemCount: z.number().catch(1),
+    items: z.array(z.unknown()).catch([]),
+  })
+  .partial();
+
+/** What the import reads of a purchase; a page may send more. */
+const ppvPurchase = z.looseObject({
+  id: z.string().min(1),
+  amountCents: z.number().catch(0),
+  currency: text,
+  messageText: text,
+  description: text,
+  createdAt: text,
+  sentAt: text,
+  groupId: text,
+  media: media.catch({}),
+  fan: z.unknown().optional(),
+});
+
+/** Answers what the service made of it. Fails when the service refuses it. */
+export type PersistRevenueLabPurchase = (
+  creatorId: number,
+  purchase: unknown,
+) => Promise<ServiceAnswer['body']>;
+
+export const createPurchaseImport =
+  (service: Pick<ServiceClient, 'post'>): PersistRevenueLabPurchase =>
+  async (creatorId, purchase) => {
+    const { media = {}, ...sold } = ppvPurchase.parse(purchase);
+    const { ok, status, body } = await service.post('/api/internal/purchase', {
+      creatorId,
+      type: 'purchase',
+      amountCents: sold.amountCents,
+      currency: sold.currency || 'USD',
+      sourceHash: sold.id,
+      rawText: sold.messageText || sold.description || 'Fansly verified PPV purchase',
+      createdAt: sold.createdAt || sold.sentAt,
+      fanslyMediaId: media.accountMediaId || media.mediaId || '',
+      mediaTitle: media.title || sold.description || 'Fansly PPV',
+      mediaThumbnailUrl: media.thumbnailUrl || '',
+      mediaItemCount: media.itemCount || 1,
+      mediaItems: media.items ?? [],
+      ppvCaption: sold.messageText,
+      messageText: sold.messageText,
+      suppressNotification: true,
+      chatGroupId: sold.groupId,
+      fan: sold.fan,
+    });
+    if (!ok) throw new Error(`purchase import HTTP ${status}`);
+    return body;
+  };

@@ -1,0 +1,102 @@
+/**
+ * What the window can have done in the creators' Fansly pages, and what each operation stands on:
+ *   fansly:fan-earnings, fansly:revenue-lab-scan      reads, whose purchases are recorded
+ *   fansly:sync-vault                                 reads the creator's media
+ *   fansly:stage-composer, fansly:probe-stage         a message in the open chat's composer
+ *   fansly:ondi-sync, fansly:ondi-send                the sales agent's reads and sends
+ *   fansly:session-health                             whose sign-in has ended
+ */
+import { readPilotHandle } from '../shared/agent-pilot.ts';
+import type { Clock } from '../shared/clock.ts';
+import type { SyncRound } from '../shared/desktop-bridge.ts';
+import type { FanslySite, IsFanslyUrl } from '../shared/fansly/site.ts';
+import { answerAgentRequests } from './agent/relay.ts';
+import { createPageExchange, type PageExchange } from './fansly/exchange.ts';
+import { answerFanEarnings } from './fansly/fan-earnings.ts';
+import { createFindFanslyPage, type FindFanslyPage } from './fansly/find-page.ts';
+import { answerNativeClicks } from './fansly/native-click.ts';
+import { createPageChannels } from './fansly/page-channels.ts';
+import { createPageWork } from './fansly/page-work.ts';
+import type { FanslyPages } from './fansly/pages.ts';
+import { createPurchaseImport } from './fansly/purchase-import.ts';
+import { answerPurchaseScans } from './fansly/purchase-scan.ts';
+import { createSessionHealth, type SessionHealth } from './fansly/session-health.ts';
+import { answerStaging } from './fansly/staging.ts';
+import type { Platform } from './platform/platform.ts';
+import type { WriteRuntimeLog } from './runtime/log.ts';
+import type { ServiceClient } from './service/client.ts';
+import type { CreatorDirectory } from './service/creators.ts';
+import { answerVaultRequests } from './vault-sync.ts';
+import type { WindowChannels } from './window/channels.ts';
+import type { MainWindow } from './window/main-window.ts';
+
+/** What the operations want of the sync that runs in the background. */
+export interface BackgroundSync {
+  syncCreatorById(creatorId: number, options: { reason: string }): Promise<SyncRound>;
+  triggerBackgroundSync(delayMs: number): void;
+}
+
+interface OperationOptions {
+  platform: Platform;
+  env: NodeJS.ProcessEnv;
+  site: FanslySite;
+  isFanslyUrl: IsFanslyUrl;
+  channels: WindowChannels;
+  mainWindow: MainWindow;
+  fanslyPages: FanslyPages;
+  service: ServiceClient;
+  creators: CreatorDirectory;
+  /** Null where nothing syncs in the background. */
+  sync: BackgroundSync | null;
+  clock: Clock;
+  log: WriteRuntimeLog;
+}
+
+export interface PageOperations {
+  exchange: PageExchange;
+  findFanslyPage: FindFanslyPage;
+  sessionHealth: SessionHealth;
+}
+
+export function answerPageOperations(options: OperationOptions): PageOperations {
+  const { platform, env, isFanslyUrl, channels, mainWindow, service, creators, sync, clock, log } = options;
+
+  const pageChannels = createPageChannels({ messages: platform.messages, isFanslyUrl, log });
+  const exchange = createPageExchange(pageChannels, clock);
+  const findFanslyPage = createFindFanslyPage(platform, isFanslyUrl);
+  const doPageWork = createPageWork(exchange);
+  const persistPurchase = createPurchaseImport(service);
+  const sessionHealth = createSessionHealth({
+    channels,
+    creators,
+    mainWindow,
+    desktop: platform.desktop,
+    recover: sync && ((creatorId) => sync.syncCreatorById(creatorId, { reason: 'session-recovery' })),
+    clock,
+    log,
+  });
+
+  answerNativeClicks(pageChannels);
+  answerFanEarnings(channels, { findFanslyPage, doPageWork, persistPurchase, clock });
+  answerPurchaseScans(channels, {
+    findFanslyPage,
+    doPageWork,
+    persistPurchase,
+    service,
+    triggerBackgroundSync: (delayMs) => sync?.triggerBackgroundSync(delayMs),
+    clock,
+  });
+  answerStaging(channels, { findFanslyPage, doPageWork });
+  answerVaultRequests(channels, { ...options, exchange, log: (message) => log('vault', message) });
+  answerAgentRequests(channels, {
+    creators,
+    pilotHandle: readPilotHandle(env),
+    findFanslyPage,
+    doPageWork,
+    sessionHealth,
+    service,
+    clock,
+    log,
+  });
+  return { exchange, findFanslyPage, sessionHealth };
+}
