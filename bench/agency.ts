@@ -1,6 +1,6 @@
 import { systemClock } from '../server/base/clock.ts';
 import { hashToken } from '../server/auth/tokens.ts';
-import { openDatabase } from '../server/store/database.ts';
+import { openDatabase, type Value, type Writer } from '../server/store/database.ts';
 import { prepareDatabase } from '../server/store/prepare.ts';
 
 export const sessionToken = 'benchmark-session';
@@ -101,17 +101,63 @@ export function createAgency(path: string, size: AgencySize): void {
       const fan = ((index * 104_729) % size.fans) + 1;
       const creator = (fan % size.creators) + 1;
       const values = [creator, fan, (index * 37) % 5000, `revenue:${index}`, at(index, size.revenueEvents)];
+      const isSale = index % 5 === 0;
       db.run(
-        "INSERT INTO revenue_events (creator_id, fan_id, event_type, amount_cents, source_hash, created_at) VALUES (?, ?, 'media', ?, ?, ?)",
-        values,
+        "INSERT INTO revenue_events (creator_id, fan_id, event_type, amount_cents, source_hash, created_at, raw_payload) VALUES (?, ?, 'media', ?, ?, ?, ?)",
+        [...values, isSale ? purchaseDetail(index) : null],
       );
-      if (index % 5 === 0) {
+      if (isSale) {
         db.run(
           "INSERT INTO events (creator_id, fan_id, type, amount_cents, source_hash, created_at) VALUES (?, ?, 'purchase', ?, ?, ?)",
           values,
         );
+        addSale(db, index, values);
       }
     }
   });
   db.close();
+}
+
+/** What a purchase's message told of it: one of 400 bundles, with one of three texts. */
+const purchaseDetail = (index: number) =>
+  JSON.stringify({
+    ppvCaption: `Text ${index % 3} for bundle ${(index / 5) % 400} ✨`,
+    mediaItemCount: 2,
+    mediaItems: ['a', 'b'].map((part) => ({
+      accountMediaId: `${index}${part}`,
+      mediaId: `${(index / 5) % 400}${part}`,
+      title: `bundle-${(index / 5) % 400}-${part}.mp4`,
+      kind: 'video',
+    })),
+  });
+
+/** A media sale, and the offer that it came from or one that nobody bought. */
+function addSale(db: Writer, index: number, [creator, fan, amount, hash, at]: Value[]): void {
+  db.run(
+    'INSERT INTO media_sales (creator_id, fan_id, fansly_media_id, amount_cents, source_hash, sold_at) VALUES (?, ?, ?, ?, ?, ?)',
+    [creator!, fan!, String(index), amount!, hash!, at!],
+  );
+  const isBought = index % 15 === 0;
+  const offer = db.run(
+    `INSERT INTO ppv_offers (agency_id, creator_id, fan_id, script_title, script_body, price_cents, status,
+       purchase_amount_cents, sent_at, purchased_at)
+     VALUES (?, ?, ?, ?, 'Want to see what I made for you?', ?, ?, ?, ?, ?)`,
+    [
+      agencyId,
+      creator!,
+      fan!,
+      `Script ${(index / 5) % 400}`,
+      1000 + 500 * ((index / 5) % 12),
+      isBought ? 'purchased' : 'sent',
+      isBought ? amount! : 0,
+      at!,
+      isBought ? at! : null,
+    ],
+  );
+  for (const part of ['a', 'b']) {
+    db.run('INSERT INTO ppv_offer_media (offer_id, media_title) VALUES (?, ?)', [
+      offer.id,
+      `bundle-${(index / 5) % 400}-${part}.mp4`,
+    ]);
+  }
 }

@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { bigAgency, createAgency, smallAgency } from './agency.ts';
+import { benchAnalytics } from './analytics.ts';
 import { serveBareRoute } from './bare-route.ts';
 import { benchCloud } from './cloud.ts';
 import { type Bench, benchCore, benchStart } from './core.ts';
@@ -18,6 +19,7 @@ const groups: Record<string, (bench: Bench) => Promise<Result[]>> = {
   core: benchCore,
   fans: benchFans,
   purchases: benchPurchases,
+  analytics: benchAnalytics,
   cloud: benchCloud,
   renderer: benchRenderer,
   platform: benchPlatform,

@@ -6,7 +6,7 @@ import { queryText } from '../base/list-page.ts';
 import { toNullableInt } from '../base/values.ts';
 import type { Reader } from '../store/database.ts';
 import type { Dashboard } from './dashboard.ts';
-import { currentMonthWindow, monthWindow } from './days.ts';
+import { currentMonthWindow, monthWindow } from './local-months.ts';
 import { idList, scopeCreators } from './scope-creators.ts';
 
 /** The figures of a scope, one month of its ledger, and a check of the two against each other for support. */

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import type { DashboardPayload } from '../../shared/dashboard.ts';
 import { fakeClock } from '../testing/fake-clock.ts';
 import { type Member, type TestService, startTestService } from '../testing/test-service.ts';
-import { stockholmDayUtcBounds, stockholmIsoDay } from './days.ts';
+import { daysUntil, stockholmDayUtcBounds, stockholmIsoDay } from './stockholm-days.ts';
 
 let service: TestService;
 let owner: Member;
@@ -187,6 +187,7 @@ describe('revenue goals', () => {
       ok: true,
       deleted: 0,
     });
+    expect((await owner.delete('/api/revenue-goals', { creatorId: 'ada' })).status).toBe(400);
     expect((await owner.delete('/api/revenue-goals', { creatorId: ada })).body).toEqual({
       ok: true,
       deleted: 1,
@@ -213,6 +214,14 @@ describe('yesterday', () => {
   ])('%s lasts in Stockholm from %s to %s', (day, start, end) => {
     expect(stockholmDayUtcBounds(day)).toEqual({ start, end });
   });
+
+  test.each([
+    ['2026-03-28', '2026-03-30', 2],
+    ['2026-10-24', '2026-10-26', 2],
+    ['2026-03-30', '2026-03-28', 0],
+    ['2027-02-01', '2027-02-30', 0],
+    ['2027-02-01', '2027-13-40', 0],
+  ])('from %s to %s it is %i days', (day, later, days) => expect(daysUntil(day, later)).toBe(days));
 
   test('the day is Stockholm’s, also just after its midnight', () => {
     expect(stockholmIsoDay(fakeClock('2026-01-01T23:30:00.000Z'), -1)).toBe('2026-01-01');

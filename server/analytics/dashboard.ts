@@ -4,7 +4,7 @@ import type { Clock } from '../base/clock.ts';
 import type { Reader } from '../store/database.ts';
 import { type Bucket, bucketOf } from '../store/revenue-buckets.ts';
 import { DAILY_STATS_TRANSACTION_ONLY } from '../store/revenue-history.ts';
-import { currentMonthWindow } from './days.ts';
+import { currentMonthWindow } from './local-months.ts';
 import { revenueGoalForScope } from './goals.ts';
 import { type ScopeCreator, idList, scopeCreators } from './scope-creators.ts';
 import { dashboardYesterdayHighlights } from './yesterday.ts';

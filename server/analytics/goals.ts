@@ -9,7 +9,7 @@ import type { FreshState } from '../base/ports.ts';
 import { recordOf, toNullableInt, toNumber, toText } from '../base/values.ts';
 import type { Reader, Writer } from '../store/database.ts';
 import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
-import { stockholmIsoDay } from './days.ts';
+import { daysUntil, stockholmIsoDay } from './stockholm-days.ts';
 import { idList, scopeCreators } from './scope-creators.ts';
 
 /** Saving and removing the revenue target of the agency or of one creator. The dashboard carries its progress. */
@@ -155,7 +155,7 @@ export function revenueGoalForScope(
     progress_percent: target > 0 ? Math.min(100, Math.round((current / target) * 1000) / 10) : 0,
     is_complete: target > 0 && current >= target,
     is_expired: today > goal.target_day && current < target,
-    days_remaining: Math.max(0, (Date.parse(goal.target_day) - Date.parse(today)) / 86_400_000) || 0,
+    days_remaining: daysUntil(today, goal.target_day),
     currency: goal.currency || 'USD',
     start_day: goal.start_day,
     target_day: goal.target_day,

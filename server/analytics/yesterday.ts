@@ -5,7 +5,7 @@ import type { Scope } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
 import { toNullableInt } from '../base/values.ts';
 import type { Reader, Writer } from '../store/database.ts';
-import { shiftDay, stockholmDayUtcBounds, stockholmIsoDay } from './days.ts';
+import { shiftDay, stockholmDayUtcBounds, stockholmIsoDay } from './stockholm-days.ts';
 import { type ScopeCreator, idList, scopeCreators } from './scope-creators.ts';
 
 /** The once-a-day report of yesterday: offered to each owner once, and readable all day. */
@@ -92,7 +92,8 @@ export function yesterdayReportForAgency(db: Reader, clock: Clock, agencyId: num
     totals: {
       ...day,
       previousCents: before.totalCents,
-      changePercent: percentChange(day.totalCents, before.totalCents) ?? (day.totalCents > 0 ? 100 : 0),
+      changePercent:
+        roundedChangePercent(day.totalCents, before.totalCents) ?? (day.totalCents > 0 ? 100 : 0),
     },
     topCreator: topCreator ?? null,
     topFan: topFanOfDay(db, agencyId, null, reportDay),
@@ -101,7 +102,7 @@ export function yesterdayReportForAgency(db: Reader, clock: Clock, agencyId: num
       totalCents: week,
       previousCents: weekBefore,
       dailyAverageCents,
-      changePercent: percentChange(week, weekBefore),
+      changePercent: roundedChangePercent(week, weekBefore),
     },
     followers: followerState(db, ids),
     leadingCategory: leadingCategory(day, before),
@@ -125,7 +126,7 @@ const totalsOfDays = (db: Reader, creators: string, from: string, to: string): D
   )!;
 
 /** The change in percent with one decimal; null when there is nothing to compare with. */
-const percentChange = (now: number, before: number): number | null =>
+const roundedChangePercent = (now: number, before: number): number | null =>
   before > 0 ? Math.round(((now - before) / before) * 1000) / 10 : null;
 
 /** Fans who wrote that day and have had no answer since. */

@@ -13,12 +13,12 @@ export interface Placed<Moment> {
   minutesSincePrevious?: number;
 }
 
-/** Gives each fan's offers or purchases their place in the order in which they came. */
+/** Gives each fan's offers or purchases their place in the order in which they came. Takes the newest first. */
 export function placeInSequence<Moment extends FanMoment>(moments: readonly Moment[]): Placed<Moment>[] {
   const latest = new Map<number, { position: number; at: number }>();
   return moments
     .filter(({ fanId }) => fanId !== null)
-    .sort((a, b) => a.at - b.at)
+    .reverse()
     .map((moment) => {
       const previous = latest.get(moment.fanId!);
       const position = (previous?.position ?? 0) + 1;

@@ -1,21 +1,15 @@
-import { toNullableInt } from '../base/values.ts';
-import type { Scope } from '../auth/scope.ts';
+import type { Reader } from '../store/database.ts';
 
-/** Whose offers and sales a report covers, and since when. */
-export interface Period {
-  days: number;
-  params: {
-    agencyId: number;
-    /** Null for all of the agency's creators, paused ones too: what they sold is as true. */
-    creatorId: number | null;
-    from: string;
-    fromDay: string;
-  };
+/** A reader of one creator's rows since the report's start. */
+export interface CreatorPeriod {
+  /** Runs a query that binds `@creatorId`, `@from` and `@fromDay`. */
+  all<Row>(sql: string): Row[];
 }
 
-export function reportPeriod(agencyId: number, scope: Scope, days: number, now: number): Period {
-  const from = new Date(now - days * 86_400_000).toISOString();
-  return { days, params: { agencyId, creatorId: toNullableInt(scope), from, fromDay: from.slice(0, 10) } };
+export function creatorPeriod(db: Reader, creatorId: number, start: number): CreatorPeriod {
+  const from = new Date(start).toISOString();
+  const params = { creatorId, from, fromDay: from.slice(0, 10) };
+  return { all: (sql) => db.all(sql, params) };
 }
 
 /**

@@ -6,7 +6,6 @@ import { queryText } from '../base/list-page.ts';
 import { inSlices } from '../base/slices.ts';
 import { toNumber } from '../base/values.ts';
 import type { Store } from '../store/database.ts';
-import { reportPeriod } from './period.ts';
 import { buildReport } from './report.ts';
 import { readPeriod } from './rows.ts';
 
@@ -20,11 +19,11 @@ export function createReportRoute(deps: {
     const scope = requestedScope(deps.scope, request);
     const days = Math.min(365, Math.max(7, Math.trunc(toNumber(queryText(request.query.days), 30))));
     const now = deps.clock.millis();
-    const period = reportPeriod(signedIn(request).agency.id, scope, days, now);
+    const agencyId = signedIn(request).agency.id;
     // A year of a big agency takes a while. Others get their turn meanwhile, and what they change stays out of it.
     const db = deps.db.freeze();
     try {
-      const rows = await inSlices(readPeriod(db, period));
+      const rows = await inSlices(readPeriod(db, agencyId, scope, now - days * 86_400_000));
       response.json(await inSlices(buildReport(rows, days, now)));
     } finally {
       db.close();

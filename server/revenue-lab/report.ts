@@ -8,7 +8,7 @@ import { ppvVariants } from './offers/variants.ts';
 import type { PeriodRows } from './rows.ts';
 import { isComplete, type RevenueLabSale } from './sales/rows.ts';
 import { dropoffStages, purchaseSequences } from './sales/sequences.ts';
-import { mediaAssets, purchasePricePoints } from './sales/totals.ts';
+import { countBuyers, mediaAsset, purchasePricePoints, rankedMedia } from './sales/totals.ts';
 import { copyExperiments, purchasedVariants } from './sales/variants.ts';
 import { ratio } from './statistics.ts';
 
@@ -44,7 +44,7 @@ export function* buildReport(
   yield;
   const { purchaseSteps, repeatTiming } = purchaseSequences(sales);
   yield;
-  const assets = mediaAssets(sales);
+  const soldMedia = rankedMedia(sales);
   yield;
 
   const metrics = offerMetrics(rows, tracked, identified);
@@ -67,7 +67,7 @@ export function* buildReport(
     repeatTiming,
     dropoffStages: dropoffStages(purchaseSteps),
     captionExperiments: copyExperiments(purchasedMedia).slice(0, 10),
-    mediaAssetPerformance: assets.slice(0, 20),
+    mediaAssetPerformance: soldMedia.slice(0, 20).map(mediaAsset),
     optimizationRecommendations: recommendations(purchasedMedia, pricePoints),
     recentVerifiedPurchases: sales.slice(0, 20).map(recentPurchase),
     dataQuality: dataQuality(metrics, sales),
@@ -107,7 +107,7 @@ function saleMetrics(
   return {
     purchases: sales.length,
     revenueCents,
-    buyers: new Set(sales.map(({ fanId }) => fanId)).size,
+    buyers: countBuyers(sales),
     averageOrderCents: Math.round(ratio(revenueCents, sales.length)),
     matchedOffers,
     attributionCoverage,

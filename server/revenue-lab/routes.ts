@@ -1,10 +1,9 @@
 import type { Route, RouteDeps } from '../auth/route.ts';
-import type { Store } from '../store/database.ts';
 import { createReportRoute } from './report-route.ts';
 import { createScanStateRoute } from './scan-state.ts';
 
 /** Which priced messages sell, by verified purchases alone, and how far their history has been read. */
-export function revenueLabRoutes(deps: RouteDeps & { db: Pick<Store, 'freeze'> }): Route[] {
+export function revenueLabRoutes(deps: RouteDeps): Route[] {
   const report = createReportRoute(deps);
   const scanState = createScanStateRoute(deps);
 

@@ -388,7 +388,7 @@ export const ppvOffers = table(
     indexes: {
       idx_ppv_offers_fan_creator_status: '(fan_id, creator_id, status, sent_at DESC)',
       idx_ppv_offers_agency_sent: '(agency_id, sent_at DESC)',
-      idx_ppv_offers_creator: '(creator_id)',
+      idx_ppv_offers_creator_sent: '(creator_id, sent_at)',
       idx_ppv_offers_script: '(script_id)',
       idx_ppv_offers_purchase_event: '(purchase_event_id) WHERE purchase_event_id IS NOT NULL',
     },

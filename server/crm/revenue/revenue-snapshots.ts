@@ -1,4 +1,4 @@
-import { currentMonthWindow } from '../../analytics/days.ts';
+import { currentMonthWindow } from '../../analytics/local-months.ts';
 import type { Clock } from '../../base/clock.ts';
 import { type JsonObject, isRecord, toNumber, toText } from '../../base/values.ts';
 import type { Writer } from '../../store/database.ts';

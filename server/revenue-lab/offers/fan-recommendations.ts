@@ -1,4 +1,5 @@
 import type { RevenueLabFanRecommendation, RevenueLabScript } from '../../../shared/revenue-lab.ts';
+import { groupBy } from '../group-by.ts';
 import { nextPriceSuggestion, priceLabel } from '../statistics.ts';
 import { bestMediumOf } from './groups.ts';
 import type { Offer } from './rows.ts';
@@ -10,13 +11,7 @@ export function fanRecommendations(
   offers: readonly Offer[],
   scripts: readonly RevenueLabScript[],
 ): RevenueLabFanRecommendation[] {
-  const histories = new Map<number, Offer[]>();
-  for (const offer of offers) {
-    const history = histories.get(offer.fanId!);
-    if (history) history.push(offer);
-    else histories.set(offer.fanId!, [offer]);
-  }
-  return [...histories]
+  return [...groupBy(offers, ({ fanId }) => fanId!)]
     .sort(([, [a]], [, [b]]) => b!.at - a!.at)
     .slice(0, fansShown)
     .map(([fanId, history]) => {

@@ -13,7 +13,9 @@ import {
   ratio,
   wilsonInterval,
 } from '../statistics.ts';
-import type { Counted, Offer, OfferMedium } from './rows.ts';
+import type { Offer, OfferMedium } from './rows.ts';
+
+type Counted = Pick<Offer, 'isPurchased' | 'purchaseCents'>;
 
 /** Groups offers, or the media in them, and ranks the groups. A row without a key is left out. */
 export function aggregate<Row extends Counted, Seed>(
@@ -53,22 +55,29 @@ export const byScript = (offers: readonly Offer[]): RevenueLabScript[] =>
     ({ scriptId, title, body, priceCents }) => ({ scriptId, title, body, priceCents }),
   );
 
-/** The oldest offer's media first: a medium goes by the first name that it was sent under. */
-const mediaOf = (offers: readonly Offer[]): OfferMedium[] =>
-  offers.toSorted((a, b) => a.id - b.id).flatMap(({ media }) => media);
+interface SentMedium extends Counted {
+  medium: OfferMedium;
+}
 
-const mediumKey = ({ vaultItemId, fanslyMediaId, storedTitle }: OfferMedium) =>
-  String(vaultItemId || fanslyMediaId || storedTitle);
+/** Each medium as its offer fared, the oldest offer's first: a medium goes by the first name that it was sent under. */
+function* mediaOf(offers: readonly Offer[]): Generator<SentMedium> {
+  for (const { media, isPurchased, purchaseCents } of offers.toSorted((a, b) => a.id - b.id)) {
+    for (const medium of media) yield { medium, isPurchased, purchaseCents };
+  }
+}
+
+const mediumKey = ({ medium }: SentMedium) =>
+  String(medium.vaultItemId || medium.fanslyMediaId || medium.storedTitle);
 
 /** A sold bundle's whole price stands beside each of its media. */
 export const byMedium = (offers: readonly Offer[]): RevenueLabMedia[] =>
   aggregate(
     mediaOf(offers),
     mediumKey,
-    ({ vaultItemId, fanslyMediaId, filename, storedTitle, thumbnailUrl, mimetype, mediaType }) => ({
+    ({ medium: { vaultItemId, fanslyMediaId, title, thumbnailUrl, mimetype, mediaType } }) => ({
       vaultItemId,
       fanslyMediaId,
-      title: filename || storedTitle || 'Untitled media',
+      title: title || 'Untitled media',
       thumbnailUrl,
       mimetype,
       mediaType,
@@ -77,9 +86,13 @@ export const byMedium = (offers: readonly Offer[]): RevenueLabMedia[] =>
 
 /** The title of the medium that sold best with a script. */
 export const bestMediumOf = (offers: readonly Offer[], scriptId: number): string | undefined =>
-  aggregate(mediaOf(offers.filter((offer) => offer.scriptId === scriptId)), mediumKey, ({ storedTitle }) => ({
-    title: storedTitle || 'Untitled media',
-  }))[0]?.title;
+  aggregate(
+    mediaOf(offers.filter((offer) => offer.scriptId === scriptId)),
+    mediumKey,
+    ({ medium: { storedTitle } }) => ({
+      title: storedTitle || 'Untitled media',
+    }),
+  )[0]?.title;
 
 export const byPriceBand = (offers: readonly Offer[]): RevenueLabPriceBand[] =>
   aggregate(

@@ -1,21 +1,20 @@
 import type { RevenueLabPpvVariant } from '../../../shared/revenue-lab.ts';
 import { parseInstant } from '../../base/clock.ts';
+import { groupBy } from '../group-by.ts';
 import { confidenceLabel, performanceScore, ratio, upperMedian } from '../statistics.ts';
 import { type Offer, publicMedium } from './rows.ts';
 
+/** The same script at the same price with the same media. */
+function variantKey({ scriptId, title, priceCents, media }: Offer): string {
+  const identities = media.map(
+    (medium) => medium.vaultItemId || medium.fanslyMediaId || publicMedium(medium).title,
+  );
+  return [scriptId ?? title, priceCents, identities.join('|')].join(':');
+}
+
 /** Offers of the same script, price and media, the best first. Takes the offers newest first. */
 export function ppvVariants(offers: readonly Offer[]): RevenueLabPpvVariant[] {
-  const variants = new Map<string, Offer[]>();
-  for (const offer of offers) {
-    const media = offer.media.map(
-      ({ vaultItemId, fanslyMediaId, title }) => vaultItemId || fanslyMediaId || title,
-    );
-    const id = [offer.scriptId ?? offer.title, offer.priceCents, media.join('|')].join(':');
-    const sameVariant = variants.get(id);
-    if (sameVariant) sameVariant.push(offer);
-    else variants.set(id, [offer]);
-  }
-  return [...variants]
+  return [...groupBy(offers, variantKey)]
     .map(([id, sent]) => summary(id, sent))
     .sort((a, b) => b.score - a.score || b.purchases - a.purchases || b.offers - a.offers);
 }

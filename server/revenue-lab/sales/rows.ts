@@ -1,8 +1,7 @@
 import type { SaleMediaItem } from '../../../shared/revenue-lab.ts';
 import { parseInstant } from '../../base/clock.ts';
 import { type JsonObject, isRecord, recordOf, safeJson, toNumber, toText } from '../../base/values.ts';
-import type { FrozenReader } from '../../store/database.ts';
-import { type Period, sinceStart } from '../period.ts';
+import { type CreatorPeriod, sinceStart } from '../period.ts';
 import { type ContentSignature, contentSignatureForSale } from './content.ts';
 
 /** A verified purchase with what is known of its message. */
@@ -40,15 +39,9 @@ interface SaleRow extends Pick<
   detail: string | null;
 }
 
-/** Reads the period's verified purchases, newest first. Pauses after each row. */
-export function* readSales(
-  db: FrozenReader,
-  period: Period,
-  creatorIds: number[],
-): Generator<void, RevenueLabSale[]> {
-  const sales: RevenueLabSale[] = [];
-  for (const creatorId of creatorIds) {
-    const rows = db.each<SaleRow>(
+export const readSales = (period: CreatorPeriod): RevenueLabSale[] =>
+  period
+    .all<SaleRow>(
       `SELECT s.id, s.creator_id AS creatorId, s.fan_id AS fanId, s.fansly_media_id AS fanslyMediaId,
               s.amount_cents AS amountCents, s.source_hash AS sourceHash, s.sold_at AS soldAt, s.raw_text AS rawText,
               COALESCE(NULLIF(f.display_name, ''), f.handle) AS fanName,
@@ -58,16 +51,9 @@ export function* readSales(
        FROM media_sales s JOIN creators c ON c.id = s.creator_id LEFT JOIN fans f ON f.id = s.fan_id
        LEFT JOIN vault_items v ON v.id = s.vault_item_id
        LEFT JOIN revenue_events r ON r.source_hash = s.source_hash AND r.creator_id = s.creator_id
-       WHERE s.creator_id = @id AND ${sinceStart('s.sold_at')}`,
-      { id: creatorId, from: period.params.from, fromDay: period.params.fromDay },
-    );
-    for (const row of rows) {
-      sales.push(enrich(row));
-      yield;
-    }
-  }
-  return sales.sort((a, b) => b.at - a.at || b.id - a.id);
-}
+       WHERE s.creator_id = @creatorId AND ${sinceStart('s.sold_at')}`,
+    )
+    .map(enrich);
 
 function enrich(row: SaleRow): RevenueLabSale {
   const detail = recordOf(safeJson(row.detail));

@@ -1,65 +1,59 @@
-import type { RevenueLabMediaAsset, RevenueLabPurchasePricePoint } from '../../../shared/revenue-lab.ts';
+import type {
+  RevenueLabMediaAsset,
+  RevenueLabPurchasePricePoint,
+  SaleMediaItem,
+} from '../../../shared/revenue-lab.ts';
+import { groupBy } from '../group-by.ts';
 import { confidenceLabel, priceLabel } from '../statistics.ts';
 import type { RevenueLabSale } from './rows.ts';
 
+export const countBuyers = (sales: readonly RevenueLabSale[]): number =>
+  new Set(sales.map(({ fanId }) => fanId)).size;
+
 /** What was earned at each exact price. */
-export function purchasePricePoints(sales: readonly RevenueLabSale[]): RevenueLabPurchasePricePoint[] {
-  const points = new Map<number, { purchases: number; fans: Set<number> }>();
-  for (const { amountCents, fanId } of sales) {
-    const point = points.get(amountCents) ?? { purchases: 0, fans: new Set() };
-    points.set(amountCents, point);
-    point.purchases += 1;
-    point.fans.add(fanId);
-  }
-  return [...points]
-    .map(([priceCents, { purchases, fans }]) => ({
+export const purchasePricePoints = (sales: readonly RevenueLabSale[]): RevenueLabPurchasePricePoint[] =>
+  [...groupBy(sales, ({ amountCents }) => amountCents)]
+    .map(([priceCents, sold]) => ({
       priceCents,
       label: priceLabel(priceCents),
-      purchases,
-      revenueCents: priceCents * purchases,
-      buyers: fans.size,
+      purchases: sold.length,
+      revenueCents: priceCents * sold.length,
+      buyers: countBuyers(sold),
     }))
     .sort((a, b) => b.revenueCents - a.revenueCents);
+
+/** A medium with every sale that it was part of. */
+interface SoldMedium {
+  id: string;
+  parts: { item: SaleMediaItem; sale: RevenueLabSale }[];
+  revenueCents: number;
 }
 
-/** The media that were part of the most sales. Takes the sales newest first. */
-export function mediaAssets(sales: readonly RevenueLabSale[]): RevenueLabMediaAsset[] {
-  type Asset = RevenueLabMediaAsset & { fans: Set<number> };
-  const assets = new Map<string, Asset>();
-  for (const { mediaItems, messageText, amountCents, fanId } of sales) {
-    for (const { accountMediaId, mediaId, title, thumbnailUrl, kind } of mediaItems) {
-      const id = accountMediaId || mediaId || title.trim();
-      if (!id) continue;
-      let asset = assets.get(id);
-      if (!asset) {
-        asset = {
-          id,
-          title: title || 'PPV media',
-          thumbnailUrl,
-          kind: kind || 'media',
-          purchases: 0,
-          bundledRevenueCents: 0,
-          captions: [],
-          buyers: 0,
-          confidence: 'limited',
-          fans: new Set(),
-        };
-        assets.set(id, asset);
-      }
-      asset.purchases += 1;
-      asset.bundledRevenueCents += amountCents;
-      asset.fans.add(fanId);
-      asset.thumbnailUrl ||= thumbnailUrl;
-      if (messageText && asset.captions.length < 3 && !asset.captions.includes(messageText)) {
-        asset.captions.push(messageText);
-      }
-    }
-  }
-  return [...assets.values()]
-    .map(({ fans, ...asset }) => ({
-      ...asset,
-      buyers: fans.size,
-      confidence: confidenceLabel(asset.purchases),
+/** The media that were part of the most sales come first. Takes the sales newest first. */
+export function rankedMedia(sales: readonly RevenueLabSale[]): SoldMedium[] {
+  const parts = sales.flatMap((sale) => sale.mediaItems.map((item) => ({ item, sale })));
+  const media = groupBy(parts, ({ item }) => item.accountMediaId || item.mediaId || item.title.trim());
+  media.delete('');
+  return [...media]
+    .map(([id, parts]) => ({
+      id,
+      parts,
+      revenueCents: parts.reduce((sum, { sale }) => sum + sale.amountCents, 0),
     }))
-    .sort((a, b) => b.purchases - a.purchases || b.bundledRevenueCents - a.bundledRevenueCents);
+    .sort((a, b) => b.parts.length - a.parts.length || b.revenueCents - a.revenueCents);
+}
+
+export function mediaAsset({ id, parts, revenueCents }: SoldMedium): RevenueLabMediaAsset {
+  const texts = new Set(parts.map(({ sale }) => sale.messageText).filter(Boolean));
+  return {
+    id,
+    title: parts[0]!.item.title || 'PPV media',
+    thumbnailUrl: parts.find(({ item }) => item.thumbnailUrl)?.item.thumbnailUrl ?? '',
+    kind: parts[0]!.item.kind || 'media',
+    purchases: parts.length,
+    bundledRevenueCents: revenueCents,
+    captions: [...texts].slice(0, 3),
+    buyers: countBuyers(parts.map(({ sale }) => sale)),
+    confidence: confidenceLabel(parts.length),
+  };
 }

@@ -1,16 +1,12 @@
 import type { RevenueLabCopyExperiment, RevenueLabPurchasedVariant } from '../../../shared/revenue-lab.ts';
+import { groupBy } from '../group-by.ts';
 import { confidenceLabel, upperMedian } from '../statistics.ts';
 import type { RevenueLabSale } from './rows.ts';
+import { countBuyers } from './totals.ts';
 
 /** Sales of the same media with the same copy, by revenue. Takes the sales newest first. */
 export function purchasedVariants(sales: readonly RevenueLabSale[]): RevenueLabPurchasedVariant[] {
-  const variants = new Map<string, RevenueLabSale[]>();
-  for (const sale of sales) {
-    const sameContent = variants.get(sale.content.key);
-    if (sameContent) sameContent.push(sale);
-    else variants.set(sale.content.key, [sale]);
-  }
-  return [...variants.values()]
+  return [...groupBy(sales, ({ content }) => content.key).values()]
     .map(summary)
     .sort((a, b) => b.revenueCents - a.revenueCents || b.purchases - a.purchases);
 }
@@ -35,7 +31,7 @@ function summary(sales: RevenueLabSale[]): RevenueLabPurchasedVariant {
     itemCount: sales.reduce((most, { itemCount }) => Math.max(most, itemCount), 1),
     purchases: sales.length,
     revenueCents,
-    buyers: new Set(sales.map(({ fanId }) => fanId)).size,
+    buyers: countBuyers(sales),
     averagePriceCents: Math.round(revenueCents / sales.length),
     medianPriceCents: upperMedian(prices)!,
     mostCommonPriceCents,
@@ -57,13 +53,7 @@ function mostCommon(prices: readonly number[]): [price: number, sales: number] {
 
 /** The same bundles sold with different copy. */
 export function copyExperiments(variants: readonly RevenueLabPurchasedVariant[]): RevenueLabCopyExperiment[] {
-  const bundles = new Map<string, RevenueLabPurchasedVariant[]>();
-  for (const variant of variants) {
-    const sameBundle = bundles.get(variant.bundleKey);
-    if (sameBundle) sameBundle.push(variant);
-    else bundles.set(variant.bundleKey, [variant]);
-  }
-  return [...bundles]
+  return [...groupBy(variants, ({ bundleKey }) => bundleKey)]
     .filter(([, sold]) => sold.length > 1)
     .map(([id, sold]) => {
       const verifiedSales = sold.reduce((sum, { purchases }) => sum + purchases, 0);

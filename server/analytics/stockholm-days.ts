@@ -1,6 +1,8 @@
-import { type Clock, localDay } from '../base/clock.ts';
+import type { Clock } from '../base/clock.ts';
 
-/** The dashboard's today and yesterday are Stockholm's, whatever the time zone of the computer. */
+// The dashboard's today and yesterday are Stockholm's, whatever the time zone of the computer. A day is calendar text,
+// `YYYY-MM-DD`, and counted as such: no clock change makes it longer or shorter.
+
 const zone = 'Europe/Stockholm';
 const stockholmDate = new Intl.DateTimeFormat('sv-SE', {
   timeZone: zone,
@@ -21,6 +23,13 @@ export function shiftDay(day: string, days: number): string {
   return date.toISOString().slice(0, 10);
 }
 
+/** How many days the second is after the first; 0 when it is not, or no day of the calendar. */
+export function daysUntil(day: string, later: string): number {
+  const end = Date.parse(`${later}T00:00:00Z`);
+  const isDay = !Number.isNaN(end) && new Date(end).toISOString().startsWith(later);
+  return isDay ? Math.max(0, (end - Date.parse(`${day}T00:00:00Z`)) / 86_400_000) : 0;
+}
+
 /** The instants between which a day lasts in Stockholm: 23, 24 or 25 hours. The end is no part of it. */
 export const stockholmDayUtcBounds = (day: string): { start: string; end: string } => ({
   start: stockholmMidnight(day),
@@ -39,16 +48,4 @@ function offsetMs(instant: number): number {
     stockholmOffset.formatToParts(instant).find(({ type }) => type === 'timeZoneName')?.value ?? '';
   const [, sign, hours, minutes] = /GMT([+-])(\d\d):(\d\d)/.exec(name) ?? [];
   return (sign === '-' ? -1 : 1) * (Number(hours ?? 0) * 60 + Number(minutes ?? 0)) * 60_000;
-}
-
-/** The first day of a month and of the next one. */
-export function monthWindow(year: number, month: number): { monthStart: string; monthEnd: string } {
-  const first = (monthIndex: number) => new Date(Date.UTC(year, monthIndex, 1)).toISOString().slice(0, 10);
-  return { monthStart: first(month - 1), monthEnd: first(month) };
-}
-
-/** The calendar month on this machine's own clock. */
-export function currentMonthWindow(clock: Clock) {
-  const [year, month] = localDay(clock.millis()).split('-');
-  return monthWindow(Number(year), Number(month));
 }
