@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { benchAgent, startAgentModel } from './agent.ts';
 import { bigAgency, createAgency, smallAgency } from './agency.ts';
 import { benchAnalytics } from './analytics.ts';
 import { serveBareRoute } from './bare-route.ts';
@@ -22,6 +23,7 @@ const groups: Record<string, (bench: Bench) => Promise<Result[]>> = {
   analytics: benchAnalytics,
   cloud: benchCloud,
   renderer: benchRenderer,
+  agent: benchAgent,
   platform: benchPlatform,
 };
 
@@ -52,16 +54,17 @@ async function runBenchmarks(wanted: string[]): Promise<void> {
     }
     if (!wanted.length || wanted.includes('start')) report([await benchStart(paths)]);
 
+    const model = await startAgentModel();
     const bench: Bench = {
-      big: { path: paths.big, service: await startBenchService(paths.big) },
-      small: { path: paths.small, service: await startBenchService(paths.small) },
+      big: { path: paths.big, service: await startBenchService(paths.big, model.env) },
+      small: { path: paths.small, service: await startBenchService(paths.small, model.env) },
     };
     try {
       for (const [name, run] of Object.entries(groups)) {
         if (!wanted.length || wanted.includes(name)) report(await run(bench));
       }
     } finally {
-      await Promise.all([bench.big.service.stop(), bench.small.service.stop()]);
+      await Promise.all([bench.big.service.stop(), bench.small.service.stop(), model.stop()]);
     }
   } finally {
     if (!kept) rmSync(folder, { recursive: true, force: true });

@@ -18,7 +18,10 @@ export interface BenchService {
   stop(): Promise<void>;
 }
 
-export async function startBenchService(databasePath: string): Promise<BenchService> {
+export async function startBenchService(
+  databasePath: string,
+  env: NodeJS.ProcessEnv = {},
+): Promise<BenchService> {
   const port = await freePort();
   const root = findAppRoot(import.meta.dirname);
   const started = performance.now();
@@ -30,6 +33,7 @@ export async function startBenchService(databasePath: string): Promise<BenchServ
       CRM_DATABASE_PATH: databasePath,
       DOVRA_INTERNAL_API_TOKEN: internalToken,
       DOVRA_SKIP_LEGACY_CREATOR_MIGRATION: '1',
+      ...env,
     },
     stdio: ['ignore', 'ignore', 'inherit'],
   });

@@ -1,0 +1,139 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { type AgentService, startAgentService } from '../testing/agent-service.ts';
+
+let service: AgentService;
+beforeAll(async () => {
+  service = await startAgentService();
+});
+afterAll(() => service.stop());
+
+const statusOf = (draftId: number) =>
+  service.db.get('SELECT status, delivery_error FROM ai_agent_drafts WHERE id = ?', [draftId]);
+
+describe('a draft that a person sends', () => {
+  test('is refused once the fan has written again, or too long ago', async () => {
+    const { owner, ...chats } = service.chats();
+    const fan = await chats.fan(['hey', 60]);
+    const draft = async () => (await chats.draft(fan.fanId)).body.draft.id as number;
+    const prepare = (id: number, body?: string) => owner.post(`/api/agent/drafts/${id}/prepare`, { body });
+    const first = await draft();
+    expect((await prepare(first)).status).toBe(200);
+    await chats.read(fan, ['you there?', 30]);
+    expect(await prepare(first)).toMatchObject({
+      status: 409,
+      body: { error: expect.stringMatching(/newer/) },
+    });
+    expect(statusOf(first)).toMatchObject({ status: 'rejected' });
+
+    const second = await draft();
+    expect(second).not.toBe(first);
+    service.clock.advance(181 * 60_000);
+    expect(await prepare(second, 'my own words')).toMatchObject({
+      status: 409,
+      body: { error: expect.stringMatching(/reply window/) },
+    });
+    expect((await service.owner().post(`/api/agent/drafts/${second}/prepare`)).status).toBe(404);
+  });
+
+  test('that Fansly refused waits for a person, with the reason', async () => {
+    const { owner, ...chats } = service.chats();
+    await chats.auto();
+    const { fanId } = await chats.fan(['hey', 100]);
+    const { actions } = await chats.cycle();
+    const { draftId } = actions[0]!;
+    const answer = await owner.post(`/api/agent/drafts/${draftId}/delivery`, {
+      ok: 'true',
+      error: 'blocked',
+    });
+    expect(answer.status).toBe(409);
+    expect(statusOf(draftId)).toEqual({ status: 'pending', delivery_error: 'blocked' });
+    expect((await chats.cycle()).actions).toEqual([]);
+    expect((await chats.workspace()).queue).toMatchObject([{ fanId, draft: { requiresHumanReview: true } }]);
+  });
+});
+
+test('an offer whose report got lost is booked when Fansly shows its message', async () => {
+  const chats = service.chats();
+  const scriptId = chats.script('Lake', 2500);
+  const fan = await chats.fan(['can i buy a video?', 100]);
+  service.model.next({ body: 'just for you', action: 'offer', scriptId, confidence: 0.95 });
+  const { id } = (await chats.draft(fan.fanId)).body.draft;
+  expect((await chats.read(fan, ['>just for  you', 20])).body).toMatchObject({ imported: 1, reconciled: 1 });
+  expect(statusOf(id)).toMatchObject({ status: 'sent' });
+  expect(
+    service.db.all('SELECT script_id, price_cents, status, sent_at FROM ppv_offers WHERE fan_id = ?', [
+      fan.fanId,
+    ]),
+  ).toEqual([{ script_id: scriptId, price_cents: 2500, status: 'sent', sent_at: chats.ago(20) }]);
+  const late = await chats.owner.post(`/api/agent/drafts/${id}/delivery`, { ok: true });
+  expect(late.body).toMatchObject({ alreadyRecorded: true });
+  expect((await chats.read(fan, ['>just for  you', 20])).body).toMatchObject({ imported: 0, reconciled: 0 });
+});
+
+test('a custom mix is sent and booked with its media, as long as the vault has them', async () => {
+  const { owner, ...chats } = service.chats();
+  chats.script('Lake', 4000, 2);
+  const offerTo = async (fan: { fanId: number }) => {
+    service.model.next({ body: 'a mix', action: 'offer', scriptId: 2_147_483_000, confidence: 0.95 });
+    return (await chats.draft(fan.fanId)).body.draft;
+  };
+  const fan = await chats.fan(['can i buy something special?', 100]);
+  const draft = await offerTo(fan);
+  expect(draft).toMatchObject({ action: 'offer', scriptId: null });
+  const prepared = await owner.post(`/api/agent/drafts/${draft.id}/prepare`);
+  expect(prepared.body.action).toMatchObject({
+    customMix: true,
+    priceCents: 4000,
+    mediaItems: [{ title: 'Lake-0' }, { title: 'Lake-1' }],
+  });
+  await owner.post(`/api/agent/drafts/${draft.id}/delivery`, { ok: true });
+  expect(
+    service.db.all(
+      `SELECT o.script_title, m.media_title, m.position FROM ppv_offers o
+       JOIN ppv_offer_media m ON m.offer_id = o.id WHERE o.fan_id = ? ORDER BY m.position`,
+      [fan.fanId],
+    ),
+  ).toEqual([
+    { script_title: 'Ondi custom mix', media_title: 'Lake-0', position: 0 },
+    { script_title: 'Ondi custom mix', media_title: 'Lake-1', position: 1 },
+  ]);
+
+  const other = await offerTo(await chats.fan(['can i buy something special?', 100]));
+  service.db.run('DELETE FROM vault_items WHERE creator_id = ?', [chats.creatorId]);
+  expect(await owner.post(`/api/agent/drafts/${other.id}/prepare`)).toMatchObject({
+    status: 409,
+    body: { error: 'Ondi could not verify the PPV media and price for this offer' },
+  });
+});
+
+test('the inbox takes in whole chats of real accounts and skips what it can’t use', async () => {
+  const { creatorId } = service.chats();
+  const message = (index: number) => ({
+    direction: 'inbound',
+    body: index === 399 ? ' ' : `m${index}`,
+    createdAt: new Date(service.clock.millis() - 1e6 + index * 1000).toISOString(),
+  });
+  const messages = Array.from({ length: 400 }, (_, index) => message(index));
+  const answer = await service.shell.post('/api/internal/ondi/messages', {
+    creatorId,
+    conversations: [
+      { groupId: '12345', fan: { platformFanId: '7'.repeat(8), avatarUrl: 'http://x' }, messages },
+      { groupId: '123456', fan: { platformFanId: 'lark7' }, messages },
+      null,
+    ],
+  });
+  expect(answer.body).toMatchObject({
+    ok: true,
+    conversations: 3,
+    imported: 299,
+    needsReply: 1,
+    reconciled: 0,
+  });
+  expect(
+    service.db.all('SELECT platform_fan_id, platform_group_id, avatar_url FROM fans WHERE creator_id = ?', [
+      creatorId,
+    ]),
+  ).toEqual([{ platform_fan_id: '77777777', platform_group_id: null, avatar_url: null }]);
+  expect((await service.shell.post('/api/internal/ondi/messages', { creatorId: 9999 })).status).toBe(404);
+  expect((await service.owner().post('/api/internal/ondi/messages', { creatorId })).status).toBe(401);
+});
