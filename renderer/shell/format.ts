@@ -6,7 +6,7 @@ export function formatCents(cents: number | null = 0, currency = 'USD') {
   return new Intl.NumberFormat('en-US', { style: 'currency', currency }).format(amount);
 }
 
-const locales: Record<Language, string> = { en: 'en-US', sv: 'sv-SE' };
+export const locales: Record<Language, string> = { en: 'en-US', sv: 'sv-SE' };
 
 export function localTime(instant: string, language: Language, { seconds = false } = {}) {
   return new Date(instant).toLocaleTimeString(locales[language], {
