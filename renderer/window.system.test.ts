@@ -161,7 +161,7 @@ describe('a forgotten password', () => {
   test('is replaced with a code from the cloud', async () => {
     const page = await openWindow('/?auth=login');
     await button(page, 'Forgot password?').click();
-    await page.getByLabel('Email').fill('lost@example.com');
+    await page.keyboard.type('lost@example.com');
     await page.keyboard.press('Enter');
     await page.getByText('On its way.').waitFor();
     await button(page, 'I have a reset token').click();
@@ -220,7 +220,7 @@ test('an invited manager joins and gets only the creators that were chosen', asy
   const ebba = service.creator(owner.agencyId, 'ebba');
   const page = await openWindow('/', owner);
   await button(page, 'Add an employee').click();
-  await page.getByLabel('Name', { exact: true }).fill('Jonas');
+  await page.getByLabel('Name', { exact: true }).and(page.locator(':focus')).fill('Jonas');
   await page.getByLabel('Email address').fill('jonas@example.com');
   await button(page, 'Send invite').click();
   await page.getByText('Choose at least one creator this manager can access.').waitFor();
@@ -298,6 +298,8 @@ test('an owner protects the account, renames the agency and sees the first creat
   await page.getByLabel('Six-digit code').fill('12 34-56');
   await button(page, 'Verify and enable').click();
   await page.getByText('ACTIVE', { exact: true }).waitFor();
+  await page.keyboard.press('Tab');
+  await page.getByLabel('Current password').and(page.locator(':focus')).waitFor();
 
   await button(page, 'My account').click();
   await button(page, 'Switch account / log out').click();

@@ -100,6 +100,11 @@ describe('in production', () => {
       status: 429,
       body: { error: expect.stringMatching(/^We could not send/) },
     });
+    outside.next('POST /password-reset/request', { drop: 'before' });
+    expect(await post('request', { email: 'a@b.c' })).toMatchObject({
+      status: 500,
+      body: { error: 'Unable to prepare password reset at this time.' },
+    });
   });
 
   it('has the cloud check a token that it did not make itself', async () => {

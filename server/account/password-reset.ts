@@ -4,7 +4,7 @@ import { hashPassword } from '../auth/passwords.ts';
 import type { Sessions } from '../auth/sessions.ts';
 import { hashToken, newToken } from '../auth/tokens.ts';
 import type { Clock } from '../base/clock.ts';
-import { ApiError, errorMessage, refuse } from '../base/errors.ts';
+import { ApiError, refuse } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
 import type { AccountMirror } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
@@ -138,7 +138,7 @@ export function createPasswordResetRoutes(deps: {
     accountMirror.queueUserCloudSync(userId);
   }
 
-  /** Answers an unexpected failure with its own message, as the reset form shows it. */
+  /** The form shows the answer as it is, so an unexpected failure's own words stay in the log. */
   const reporting =
     (step: 'request' | 'confirm', fallback: string, handler: RequestHandler): RequestHandler =>
     async (request, response, next) => {
@@ -147,7 +147,7 @@ export function createPasswordResetRoutes(deps: {
       } catch (error) {
         if (error instanceof ApiError) throw error;
         deps.log.error(`password-reset/${step} failed:`, error);
-        refuse(500, errorMessage(error) || fallback);
+        refuse(500, fallback);
       }
     };
 

@@ -42,6 +42,7 @@ export function InviteDialog(props: InviteDialogProps) {
         <div className={styles.name}>
           <Initial text={form.displayName || 'N'} size={38} />
           <TextInput
+            data-autofocus
             label={say('Name', 'Namn')}
             placeholder={t('employeeName')}
             value={form.displayName}

@@ -1,7 +1,8 @@
 import { Button } from '@mantine/core';
+import { useState } from 'react';
 import type { TeamItem } from '../../../shared/accounts.ts';
 import type { CreatorWithStats } from '../../../shared/creators.ts';
-import { useTexts, type Texts } from '../../shell/texts/texts.tsx';
+import { useTexts } from '../../shell/texts/texts.tsx';
 import { Initial } from '../../shell/ui/initial.tsx';
 import { assignedCreatorNames } from './team-rows.ts';
 import styles from './team-table.module.css';
@@ -15,8 +16,7 @@ interface TeamTableProps {
 }
 
 export function TeamTable({ rows, creators, emptyText, onResend, onRemove }: TeamTableProps) {
-  const texts = useTexts();
-  const { t, say } = texts;
+  const { t, say } = useTexts();
   if (!rows.length) return <p className={styles.empty}>{emptyText}</p>;
   return (
     <table className={styles.table}>
@@ -42,7 +42,7 @@ export function TeamTable({ rows, creators, emptyText, onResend, onRemove }: Tea
             </td>
             <td>
               <span className={styles.role}>{row.role === 'manager' ? t('manager') : row.role}</span>
-              <small>{accessText(row, creators, texts)}</small>
+              <Access row={row} creators={creators} />
             </td>
             <td>
               <Status row={row} />
@@ -79,11 +79,31 @@ export function TeamTable({ rows, creators, emptyText, onResend, onRemove }: Tea
 /** Also tells whom a row's buttons are about. */
 const nameId = ({ kind, id }: TeamItem) => `${kind}-${id}`;
 
-function accessText(row: TeamItem, creators: CreatorWithStats[], { t }: Texts) {
+/** How many names a row shows at first. */
+const namesShown = 3;
+
+function Access({ row, creators }: { row: TeamItem; creators: CreatorWithStats[] }) {
+  const { t, say } = useTexts();
+  const [open, setOpen] = useState(false);
   const names = assignedCreatorNames(row, creators);
-  if (names.length) return `${t('assignedTo')} ${names.join(', ')}`;
   const count = row.assigned_creator_count;
-  return count > 0 ? `${count} ${t('creators').toLowerCase()}` : t('noCreatorAccessListed');
+  if (!names.length) {
+    return (
+      <small>{count > 0 ? `${count} ${t('creators').toLowerCase()}` : t('noCreatorAccessListed')}</small>
+    );
+  }
+  // One more name takes no more room than saying so.
+  const hidden = names.length - namesShown > 1 ? names.length - namesShown : 0;
+  return (
+    <small>
+      {t('assignedTo')} {names.slice(0, open || !hidden ? undefined : namesShown).join(', ')}{' '}
+      {hidden > 0 && (
+        <button type="button" aria-expanded={open} onClick={() => setOpen(!open)}>
+          {open ? say('Show fewer', 'Visa färre') : say(`and ${hidden} more`, `och ${hidden} till`)}
+        </button>
+      )}
+    </small>
+  );
 }
 
 function Status({ row }: { row: TeamItem }) {

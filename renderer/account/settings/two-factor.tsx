@@ -1,5 +1,5 @@
 import { TextInput } from '@mantine/core';
-import { useState, type ReactNode } from 'react';
+import { useRef, useState, type ReactNode } from 'react';
 import { act, messageOf } from '../../shell/data/service.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { digitsOnly, isCode } from '../../shell/ui/code-digits.ts';
@@ -23,6 +23,7 @@ export function TwoFactor({ onChanged }: { onChanged: () => void }) {
   const { user } = useAuth();
   const [form, setForm] = useState(untouched);
   const { setup, code, password, busy, error } = form;
+  const card = useRef<HTMLElement>(null);
   const enabled = Boolean(user?.mfaEnabled);
   const change = (patch: Partial<typeof untouched>) => setForm((shown) => ({ ...shown, ...patch }));
 
@@ -39,6 +40,8 @@ export function TwoFactor({ onChanged }: { onChanged: () => void }) {
     if (user) session.merge({ user: { ...user, mfaEnabled } });
     setForm(untouched);
     onChanged();
+    // The form with the focus goes; the card that tells the outcome takes it over.
+    card.current?.focus();
   };
 
   const passwordField = (label: string) => (
@@ -119,7 +122,7 @@ export function TwoFactor({ onChanged }: { onChanged: () => void }) {
   }
 
   return (
-    <section className={styles.card}>
+    <section ref={card} className={styles.card} tabIndex={-1}>
       <header>
         <div>
           <h2>{say('Two-factor authentication', 'Tvåfaktorsautentisering')}</h2>

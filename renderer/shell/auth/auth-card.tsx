@@ -1,4 +1,4 @@
-import { useRef, type ReactNode } from 'react';
+import { useEffect, useRef, type ReactNode } from 'react';
 import { useStore } from 'zustand';
 import { useTexts, type Texts } from '../texts/texts.tsx';
 import { Notice } from '../ui/notice.tsx';
@@ -13,6 +13,9 @@ export function AuthCard({ form }: { form: AuthForm }) {
   const { mode, busy, error, notice } = useStore(form.state);
   const element = useRef<HTMLFormElement>(null);
   const { t } = texts;
+
+  // Each form begins at its first field, also when the button that led to it has gone.
+  useEffect(() => element.current?.querySelector('input')?.focus(), [mode]);
 
   async function submit() {
     await form.submit();

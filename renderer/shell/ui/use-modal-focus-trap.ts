@@ -14,7 +14,7 @@ const isInFront = (dialog: HTMLElement) =>
   [...document.querySelectorAll('[aria-modal="true"]')].at(-1) === dialog;
 
 /**
- * Keeps the keyboard inside a dialog: the focus moves in when it opens, Tab goes round, Escape closes it and
+ * Keeps the keyboard inside a dialog: the focus moves to its first control, or to the one with `data-autofocus`, Tab goes round, Escape closes it and
  * the focus returns to where it was.
  */
 export function useModalFocusTrap<Dialog extends HTMLElement>(onClose: () => void): RefObject<Dialog | null> {
@@ -27,7 +27,10 @@ export function useModalFocusTrap<Dialog extends HTMLElement>(onClose: () => voi
     const before = document.activeElement;
     const timer = setTimeout(() => {
       if (!dialog.contains(document.activeElement)) {
-        (dialog.querySelector<HTMLElement>(focusable) ?? dialog).focus();
+        const first =
+          dialog.querySelector<HTMLElement>('[data-autofocus]') ??
+          dialog.querySelector<HTMLElement>(focusable);
+        (first ?? dialog).focus();
       }
     });
     const onKey = (event: KeyboardEvent) => {

@@ -34,7 +34,11 @@ export function Rail({ views, current }: RailProps) {
           >
             <Icon size={21} stroke={1.5} aria-hidden="true" />
             <span>{name}</span>
-            {Badge && <Badge />}
+            {Badge && (
+              <span className={styles.badge}>
+                <Badge />
+              </span>
+            )}
           </button>
         );
       })}
