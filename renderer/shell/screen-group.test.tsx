@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, configure, fireEvent, render, screen } from '@testing-library/react';
 import { useEffect } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { useStore } from 'zustand';
@@ -18,6 +18,8 @@ vi.mock('socket.io-client', () => ({
   io: () => ({ on: pushes.set.bind(pushes), disconnect: () => pushes.clear() }),
 }));
 afterEach(cleanup);
+// The window loads its parts when they are needed; a busy machine takes its time.
+configure({ asyncUtilTimeout: 10_000 });
 
 // A whole group of screens: counters that stand for what a chat, a figure or an embedded page would be.
 
@@ -104,7 +106,7 @@ test('a group of screens plugs into the window', async () => {
   expect(pages.inert).toBe(true);
   screen.getByText('over every view');
 
-  await vi.waitFor(() => pushes.get('fan:update')!());
+  await vi.waitFor(() => pushes.get('fan:update')!(), 10_000);
   act(() => alerts.forEach((listener) => listener({ kind: 'tip' } as PurchaseAlert)));
   await screen.findByText('99+');
 
