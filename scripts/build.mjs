@@ -1,8 +1,10 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { pageScripts } from './page-script.mjs';
 import { root, runTool } from './process.mjs';
+
+const stampFile = join(root, 'build/stamps.json');
 
 // What each bundle is made of. A part is built anew only when one of its sources has changed.
 const nodeBundle = (name, folders) => ({
@@ -42,19 +44,34 @@ const parts = [
 
 /** Builds what has changed: every part, or those that are named. */
 export async function build(names = parts.map(({ name }) => name)) {
-  const stampFile = join(root, 'build/stamps.json');
-  const stamps = existsSync(stampFile) ? JSON.parse(readFileSync(stampFile, 'utf8')) : {};
+  const stamps = readStamps();
   await Promise.all(
     parts.map(async (part) => {
       if (!names.includes(part.name) || !existsSync(join(root, part.folders[0]))) return;
       const stamp = fingerprint(part.folders);
       if (stamps[part.name] === stamp && existsSync(join(root, part.output))) return;
       await part.build();
-      stamps[part.name] = stamp;
+      keepStamp(part.name, stamp);
     }),
   );
-  mkdirSync(join(root, 'build'), { recursive: true });
-  writeFileSync(stampFile, JSON.stringify(stamps, null, 2));
+}
+
+/** What each part was last built from. An unreadable file only costs a build. */
+export function readStamps(file = stampFile) {
+  try {
+    const stamps = JSON.parse(readFileSync(file, 'utf8'));
+    return stamps && typeof stamps === 'object' ? stamps : {};
+  } catch {
+    return {};
+  }
+}
+
+/** Other builds may run at the same time: theirs stay, and nobody ever finds half a file. */
+export function keepStamp(name, stamp, file = stampFile) {
+  mkdirSync(dirname(file), { recursive: true });
+  const draft = `${file}.${process.pid}`;
+  writeFileSync(draft, JSON.stringify({ ...readStamps(file), [name]: stamp }, null, 2));
+  renameSync(draft, file);
 }
 
 /** A hash over the sources' names and contents; tests are no part of a bundle. */

@@ -20,6 +20,13 @@ test('a burst of cookie changes is put on disk once, a second after the last', a
   expect(session.flushCount).toBe(0);
   clock.advance(1_000);
   expect(session.flushCount).toBe(1);
+
+  // A page that writes without a pause gets one all the same.
+  for (let change = 0; change < 24; change += 1) {
+    session.emit('cookies-changed', {});
+    clock.advance(500);
+  }
+  expect(session.flushCount).toBe(2);
 });
 
 test('every session on disk is checkpointed at the start, every 90 s, and before the machine goes away', async () => {

@@ -12,6 +12,8 @@ import type { Page, Partition, Platform } from '../platform/platform.ts';
 import type { WriteRuntimeLog } from '../runtime/log.ts';
 
 const cookieCheckpointDelay = 1_000;
+/** A page that writes cookies without a pause can't put the checkpoint off for longer. */
+const longestCookieDelay = 10_000;
 const checkpointInterval = 90_000;
 
 export type ApiHeaders = Readonly<Record<string, string>>;
@@ -79,13 +81,17 @@ export function createSessionKeeper(options: KeeperOptions): SessionKeeper {
   }
 
   function checkpointAfterCookieChanges(session: Partition) {
-    let pending: Timer | undefined;
+    let pending: { since: number; timer: Timer } | null = null;
     session.on('cookies-changed', () => {
-      pending?.cancel();
-      pending = clock.after(
-        cookieCheckpointDelay,
-        () => void checkpointFanslySession(session, 'cookie-refresh'),
-      );
+      const now = clock.millis();
+      const since = pending?.since ?? now;
+      pending?.timer.cancel();
+      const delay = Math.min(cookieCheckpointDelay, since + longestCookieDelay - now);
+      const timer = clock.after(delay, () => {
+        pending = null;
+        void checkpointFanslySession(session, 'cookie-refresh');
+      });
+      pending = { since, timer };
     });
   }
 

@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import { Emitter } from '../events.ts';
 import {
   PlatformError,
@@ -20,6 +21,12 @@ import type { ChromiumPartition } from './partition.ts';
 /** The isolated world in which the shell's scripts run. */
 const WORLD = 'dovra';
 const names = { binding: 'dovraLink', receiver: 'dovraLinkEnd' };
+
+const editRequest = z.object({
+  x: z.number(),
+  y: z.number(),
+  commands: z.array(z.enum(['cut', 'copy', 'paste'])),
+});
 
 export interface PageOptions {
   id: string;
@@ -120,6 +127,21 @@ export class ChromiumPage extends Emitter<InnerPageEvents> implements HiddenPage
     if (what === 'title' && typeof detail === 'string') {
       this.title = detail;
       this.emit('titled', { title: detail });
+    }
+  }
+
+  /** The user has clicked with the right button where text can be cut, copied or pasted. */
+  async offerEditing(request: unknown): Promise<void> {
+    const { success, data } = editRequest.safeParse(request);
+    if (!success || this.kind === 'hidden') return;
+    try {
+      const command = await this.options.host.call('showEditMenu', this.id, data);
+      await this.focus();
+      if (command) {
+        await this.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+      }
+    } catch {
+      // The page may go while its menu is open.
     }
   }
 

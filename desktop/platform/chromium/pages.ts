@@ -7,6 +7,7 @@ import type { HostEvent } from './client/host-protocol.ts';
 import type { Scope } from './client/link-protocol.ts';
 import type { Connection } from './connection.ts';
 import type { Frame, Frames } from './frames.ts';
+import editRequests from './client/edit-requests.ts?script';
 import pageWatch from './client/page-watch.ts?script';
 import { ChromiumPage } from './page.ts';
 import type { ChromiumPartition } from './partition.ts';
@@ -97,6 +98,7 @@ export class Pages {
   ): Promise<ChromiumPage> {
     const { kind, partition, width, height, guard, script, inner = [], hear } = request;
     const scripts = [
+      { source: editRequests, scope: 'platform' as const },
       ...(kind === 'window' ? [] : [{ source: pageWatch, scope: 'platform' as const }]),
       ...inner.map((own) => ({ ...own, scope: 'platform' as const })),
       ...(script ? [{ ...script, scope: 'shell' as const }] : []),
@@ -119,6 +121,7 @@ export class Pages {
       messages: {
         message: (scope, channel, payload, sender) => {
           if (scope === 'shell') this.messages.deliver(channel, payload, { ...sender, page });
+          else if (scope === 'platform' && channel === 'edit-menu') void page.offerEditing(payload);
           else if (scope === 'platform' && kind !== 'window') page.noticed(channel, payload);
           else
             inward(scope, channel, payload, sender).catch((error: Error) => {

@@ -186,6 +186,8 @@ class ChromiumPlatform extends Emitter<PlatformEvents> implements Platform {
     const host = new Host(session);
     const frame = new WindowFrame(host, connection, targetId);
     await host.start();
+    // On macOS the engine's title bar has no menu, and Wayland lets no window choose its place.
+    if (process.platform !== 'darwin' && !this.#env.WAYLAND_DISPLAY) await host.call('ownTitleBar');
 
     const frames = new Frames(host, connection, targets);
     this.#pages.follow(frames, connection);

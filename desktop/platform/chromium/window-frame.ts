@@ -5,6 +5,8 @@ import type { Bounds, WindowState } from '../platform.ts';
 import type { Connection } from './connection.ts';
 import type { Host } from './host.ts';
 
+const CALM_MS = 300;
+
 type EngineState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 export interface WindowFrameEvents {
@@ -18,6 +20,8 @@ export interface WindowFrameEvents {
 export class WindowFrame extends Emitter<WindowFrameEvents> {
   state: WindowState = { fullscreen: false, minimized: false, visible: true };
   open = true;
+  /** The title bar included. */
+  leastSize = { width: 0, height: 0 };
   /** Asked before the window closes. */
   mayClose: () => boolean = () => true;
   #engineState: EngineState = 'normal';
@@ -26,6 +30,7 @@ export class WindowFrame extends Emitter<WindowFrameEvents> {
   #reloading = false;
   /** On its way to another state the window passes through some that nobody has asked for. */
   #changing = false;
+  #growing: NodeJS.Timeout | undefined;
 
   constructor(
     private readonly host: Host,
@@ -34,7 +39,13 @@ export class WindowFrame extends Emitter<WindowFrameEvents> {
   ) {
     super();
     const { session } = host;
-    host.on('resized', () => void this.refresh());
+    host.on('resized', () => {
+      void this.refresh();
+      this.#keepLeastSize();
+    });
+    host.on('toggle-maximized', () => {
+      void this.setState(this.#engineState === 'maximized' ? 'normal' : 'maximized').catch(() => undefined);
+    });
     session.on('Page.frameStartedNavigating', ({ navigationType }) => {
       this.#reloading = navigationType.startsWith('reload');
     });
@@ -115,6 +126,28 @@ export class WindowFrame extends Emitter<WindowFrameEvents> {
   async #hide() {
     await this.setState('minimized');
     this.#change({ visible: false });
+  }
+
+  /** A browser window has no least size, so one that the user has made too small grows when the hand rests. */
+  #keepLeastSize() {
+    clearTimeout(this.#growing);
+    this.#growing = setTimeout(() => void this.#grow().catch(() => undefined), CALM_MS).unref();
+  }
+
+  async #grow() {
+    const { windowState = 'normal', left = 0, top = 0, width = 0, height = 0 } = await this.#bounds();
+    const area = await this.host.call('workArea');
+    const least = {
+      width: Math.min(this.leastSize.width, area.width),
+      height: Math.min(this.leastSize.height, area.height),
+    };
+    if (windowState !== 'normal' || (width >= least.width && height >= least.height)) return;
+    const size = { width: Math.max(width, least.width), height: Math.max(height, least.height) };
+    await this.#set({
+      left: Math.max(area.left, Math.min(left, area.left + area.width - size.width)),
+      top: Math.max(area.top, Math.min(top, area.top + area.height - size.height)),
+      ...size,
+    });
   }
 
   #change(change: Partial<WindowState>) {

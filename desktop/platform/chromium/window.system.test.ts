@@ -136,3 +136,49 @@ test('the browser shows nothing of its own: no title bar with a menu, no entry i
   const apps = join(userData, 'system/applications');
   await vi.waitFor(() => expect(readdirSync(apps)).toEqual([]), 10_000);
 });
+
+test('a right-click can cut and paste in text fields, of embedded pages too, and do nothing else', async () => {
+  const field =
+    '<body style="margin:0"><input value="text" style="display:block; width:300px; height:100px">';
+  const url = await serve({ '/': 'App', '/page': field });
+  const window = await openWindow(await startPlatform(), url('app'));
+  await vi.waitFor(async () => expect(await window.page.run('document.body?.innerText')).toBe('App'), 10_000);
+  await window.page.run(`document.body.innerHTML =
+    '<dovra-page src="${url('page', '/page')}" partition="persist:a" style="position:fixed; inset:0">'`);
+  const page = await vi.waitUntil(() => window.embeddedPages()[0], 10_000);
+  const value = () => page.run('document.querySelector("input").value');
+  const inHost = async (expression: string) =>
+    (await window.host.session.send('Runtime.evaluate', { expression, returnByValue: true })).result
+      .value as unknown;
+  const menu = () =>
+    inHost('[...document.querySelectorAll("dialog.menu button")].map((item) => item.textContent).join()');
+
+  await vi.waitFor(async () => expect(await value()).toBe('text'), 10_000);
+  await page.run('document.querySelector("input").select()');
+  await window.capture();
+  await clickWindow(window, 20, 50, 'right');
+  await vi.waitFor(async () => expect(await menu()).toBe('Cut,Copy,Paste'), 5_000);
+  await inHost('document.querySelector("dialog.menu button").click()');
+  await vi.waitFor(async () => expect(await value()).toBe(''), 5_000);
+  await clickWindow(window, 20, 50, 'right');
+  await vi.waitFor(async () => expect(await menu()).toBe('Paste'), 5_000);
+  await inHost('document.querySelector("dialog.menu button").click()');
+  await vi.waitFor(async () => expect(await value()).toBe('text'), 5_000);
+  await clickWindow(window, 500, 400, 'right');
+  expect(await menu()).toBe('');
+});
+
+test('a window that was made too small grows, its title bar included, and its page fills it', async () => {
+  const url = await serve({ '/': 'App' });
+  const window = await openWindow(await startPlatform(), url('app'), { minWidth: 800, minHeight: 600 });
+  await window.setBounds({ left: 10, top: 10, width: 500, height: 300 });
+  const { host, page } = window;
+  const inner = async () => {
+    const { result } = await host.session.send('Runtime.evaluate', {
+      expression: '`${outerWidth} ${outerHeight}`',
+    });
+    return result.value as unknown;
+  };
+  await vi.waitFor(async () => expect(await inner()).toBe('800 600'), 5_000);
+  await vi.waitFor(async () => expect(await page.run('innerHeight')).toBeLessThan(600), 5_000);
+});

@@ -44,7 +44,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     const { title, url, width, height, minWidth, minHeight, backgroundColor, fullscreen } = options;
     const { origin } = new URL(url);
 
-    await frames.host.call('setLook', { title, backgroundColor, minWidth, minHeight });
+    await frames.host.call('setLook', { title, backgroundColor });
+    frame.leastSize = { width: minWidth, height: minHeight };
     await connection.browser.send('Browser.grantPermissions', { origin, permissions: [...PERMISSIONS] });
     if (fullscreen) await frame.setState('fullscreen');
     else await frame.setBounds(centred(await frames.host.call('workArea'), { width, height }));

@@ -76,11 +76,12 @@ export async function clickWindow(
   { host: { session } }: ChromiumWindow,
   x: number,
   y: number,
+  button: 'left' | 'right' = 'left',
 ): Promise<void> {
   const { result } = await session.send('Runtime.evaluate', {
     expression: 'document.querySelector(".app").getBoundingClientRect().top',
   });
-  const at = { x, y: y + Number(result.value), button: 'left', clickCount: 1 } as const;
+  const at = { x, y: y + Number(result.value), button, clickCount: 1 } as const;
   await session.send('Input.dispatchMouseEvent', { ...at, type: 'mousePressed' });
   await session.send('Input.dispatchMouseEvent', { ...at, type: 'mouseReleased' });
 }

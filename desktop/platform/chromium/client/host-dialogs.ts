@@ -1,21 +1,24 @@
-/** Message boxes, and the questions that pages ask with `alert`, `confirm` and `prompt`. */
+/**
+ * Message boxes, and the questions that pages ask with `alert`, `confirm` and `prompt`. They wear the dark colours of the
+ * app, which they may have to stand in for.
+ */
 import type { MessageBox } from '../../platform.ts';
 
 const style = `
-  dialog.box { box-sizing: border-box; width: min(500px, calc(100vw - 32px)); padding: 24px; border: 1px solid #2a3140;
-    border-radius: 14px; background: #161b24; color: #e8ebf2; font: 14px/1.5 system-ui, sans-serif;
-    box-shadow: 0 24px 64px #000a; }
-  dialog.box::backdrop { background: #0009; }
+  dialog.box { box-sizing: border-box; width: min(500px, calc(100vw - 32px)); padding: 24px; border: 1px solid #242c35;
+    border-radius: 12px; background: #13181e; color: #e6ebee; font: 14px/1.5 system-ui, sans-serif;
+    box-shadow: 0 16px 48px #0009; }
+  dialog.box::backdrop { background: #040609a8; }
   dialog.box h1 { margin: 0 0 8px; font-size: 17px; }
-  dialog.box p { margin: 0 0 12px; color: #aab2c2; white-space: pre-line; overflow-wrap: anywhere; }
+  dialog.box p { margin: 0 0 12px; color: #a5b1b9; white-space: pre-line; overflow-wrap: anywhere; }
   dialog.box p.message { color: inherit; }
-  dialog.box input { box-sizing: border-box; width: 100%; margin: 0 0 12px; padding: 8px 10px; border: 1px solid #3a4356;
-    border-radius: 8px; background: #0f131a; color: inherit; font: inherit; }
+  dialog.box input { box-sizing: border-box; width: 100%; margin: 0 0 12px; padding: 8px 10px; border: 1px solid #3a4551;
+    border-radius: 7px; background: #0c0f14; color: inherit; font: inherit; }
   dialog.box footer { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; margin-top: 20px; }
-  dialog.box button { padding: 8px 14px; border: 1px solid #3a4356; border-radius: 8px; background: #222937;
+  dialog.box button { padding: 8px 14px; border: 1px solid #3a4551; border-radius: 7px; background: #1c232b;
     color: inherit; font: inherit; cursor: pointer; }
-  dialog.box button.primary { border-color: #6d5bf0; background: #6d5bf0; color: #fff; }
-  dialog.box :focus-visible { outline: 2px solid #a99dff; outline-offset: 2px; }
+  dialog.box button.primary { border-color: #27717f; background: #27717f; color: #fff; }
+  dialog.box :focus-visible { outline: 2px solid #6fc0cf; outline-offset: 2px; }
 `;
 
 interface Question extends Omit<MessageBox, 'kind' | 'title'> {

@@ -11,6 +11,7 @@ import {
   type NewWindowEvent,
   type PermissionRequestEvent,
 } from './controlled-frame.ts';
+import { showEditMenu } from './edit-menu.ts';
 import { ask } from './host-dialogs.ts';
 import {
   LAYOUT_PORT,
@@ -20,6 +21,7 @@ import {
   type Layout,
   type LayoutNews,
 } from './host-protocol.ts';
+import { moveByTitleBar } from './title-bar.ts';
 import { entitle, furnish, paint } from './window-look.ts';
 
 declare const dovraHostEvent: (text: string) => void;
@@ -109,11 +111,19 @@ globalThis.dovraHost = {
 
   closePopup: (popup) => popups.get(popup)?.window.close(),
 
-  setLook({ title, backgroundColor, minWidth, minHeight }) {
+  setLook({ title, backgroundColor }) {
     entitle(document, title);
     paint(document, backgroundColor);
-    // A browser window has no least size. The page keeps it all the same, and the window scrolls.
-    Object.assign(stage.style, { minWidth: `${minWidth}px`, minHeight: `${minHeight}px` });
+  },
+
+  ownTitleBar() {
+    const bar = document.querySelector('header');
+    if (bar) moveByTitleBar(bar, () => tell({ type: 'toggle-maximized' }));
+  },
+
+  async showEditMenu(id, request) {
+    const frame = find(id);
+    return frame ? showEditMenu(frame, request) : null;
   },
 
   async showMessageBox(box) {

@@ -20,6 +20,15 @@ export interface HostNotice {
   silent: boolean;
 }
 
+export type EditCommand = 'cut' | 'copy' | 'paste';
+
+/** Where in a page, as shares of its width and height, a menu with these commands is wanted. */
+export interface EditRequest {
+  x: number;
+  y: number;
+  commands: EditCommand[];
+}
+
 /** The functions of the host document that the platform calls. */
 export interface HostDocument {
   createFrame(options: FrameOptions): void;
@@ -33,8 +42,12 @@ export interface HostDocument {
   answerNewWindow(request: string, popup: string | null): Promise<boolean>;
   setPopupTitle(popup: string, title: string): void;
   closePopup(popup: string): void;
-  setLook(look: { title: string; backgroundColor: string; minWidth: number; minHeight: number }): void;
+  setLook(look: { title: string; backgroundColor: string }): void;
+  /** The title bar moves the window itself, where windows may choose their place. */
+  ownTitleBar(): void;
   showMessageBox(box: MessageBox): Promise<number>;
+  /** Null when the user chose nothing. */
+  showEditMenu(id: string, request: EditRequest): Promise<EditCommand | null>;
   showNotice(notice: HostNotice): void;
   closeNotice(id: string): void;
   workArea(): { left: number; top: number; width: number; height: number };
@@ -46,6 +59,7 @@ export type HostEvent =
   | { type: 'popup-closed'; popup: string }
   | { type: 'notice'; id: string; what: 'show' | 'click' | 'close' | 'error' }
   | { type: 'resized' }
+  | { type: 'toggle-maximized' }
   | { type: 'screen-lock' };
 
 /** Where the app page wants its embedded pages, in pixels of the app page. */

@@ -29,7 +29,9 @@ navigation.addEventListener('navigate', (event) => {
 
 // Cookies that the page's own scripts set; the engine tells of those that servers send. The store tells of changes only
 // from a moment after it was asked to, so the page's start counts as one.
-addEventListener('load', () => pageHost.send('cookies-changed'));
+for (const started of ['DOMContentLoaded', 'load']) {
+  addEventListener(started, () => pageHost.send('cookies-changed'));
+}
 if (typeof cookieStore !== 'undefined') {
   cookieStore.addEventListener('change', () => pageHost.send('cookies-changed'));
 }

@@ -6,6 +6,7 @@ const style = `
   header { display: none; flex: none; box-sizing: border-box; height: 32px; padding: 0 140px 0 12px; overflow: hidden;
     color: #aab2c2; font: 13px/32px system-ui, sans-serif; white-space: nowrap; text-overflow: ellipsis;
     user-select: none; app-region: drag; }
+  header.own { app-region: no-drag; }
   @media (display-mode: unframed) { header { display: block; } }
   main { flex: 1; min-height: 0; overflow: auto; scrollbar-color: #3a4356 transparent; }
   #stage { position: relative; height: 100%; overflow: hidden; }
