@@ -1,0 +1,48 @@
+/** All that this page reads from Fansly on request, and what it shows of it beside the fans' names. */
+import { createSpendBadges, type SpendBadges } from './badges/badges.ts';
+import type { ChatIdentities } from './chat/identities.ts';
+import type { OpenChat } from './chat/open-chat.ts';
+import type { PageContext } from './context.ts';
+import type { Gateway } from './gateway/gateway.ts';
+import type { BridgeJobs } from './relay.ts';
+import { createAgentInbox } from './scans/agent-inbox.ts';
+import { createReadFanEarningsPages } from './scans/earnings-pages.ts';
+import { createFanEarnings } from './scans/fan-earnings.ts';
+import { createPpvHistory } from './scans/ppv-history.ts';
+import { createPpvScan } from './scans/ppv-scan.ts';
+import { createReadThumbnail } from './scans/thumbnails.ts';
+import { createVault, type Vault } from './vault/vault.ts';
+
+type ReadingJobs = Pick<
+  BridgeJobs,
+  'syncVaultLibraryNow' | 'loadFanslyFanEarnings' | 'scanFanslyRevenueLab' | 'scanFanslyOndiConversations'
+>;
+
+export interface Reading {
+  vault: Vault;
+  badges: SpendBadges;
+  jobs: ReadingJobs;
+}
+
+interface ReadingNeeds {
+  gateway: Gateway;
+  identities: ChatIdentities;
+  openChat: OpenChat;
+}
+
+export function createReading(context: PageContext, needs: ReadingNeeds): Reading {
+  const common = { ...context, ...needs };
+  const vault = createVault(common);
+  const readFanEarningsPages = createReadFanEarningsPages(common);
+  const loadFanslyPurchasedPpvs = createPpvHistory({ ...common, readThumbnail: createReadThumbnail(context) });
+  return {
+    vault,
+    badges: createSpendBadges({ ...common, readFanEarningsPages }),
+    jobs: {
+      syncVaultLibraryNow: vault.syncVaultLibraryNow,
+      loadFanslyFanEarnings: createFanEarnings({ ...common, readFanEarningsPages, loadFanslyPurchasedPpvs }),
+      scanFanslyRevenueLab: createPpvScan({ ...common, loadFanslyPurchasedPpvs }),
+      ...createAgentInbox(common),
+    },
+  };
+}

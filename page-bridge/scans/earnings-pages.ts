@@ -1,0 +1,50 @@
+/** All that Fansly's ledger holds for one fan. */
+import type { PageContext } from '../context.ts';
+import type { Gateway } from '../gateway/gateway.ts';
+
+export const FAN_EARNINGS_PAGE_SIZE = 1_000;
+const FAN_EARNINGS_MAX_PAGES = 20;
+
+export interface FanEarningsPages {
+  rows: unknown[];
+  /** There are more rows than are read. */
+  partial: boolean;
+}
+
+export type ReadFanEarningsPages = (
+  platformFanId: string,
+  headers: Record<string, string>,
+) => Promise<FanEarningsPages>;
+
+interface PagesNeeds extends Pick<PageContext, 'clock' | 'site'> {
+  gateway: Pick<Gateway, 'fetchFanslyJson'>;
+}
+
+export function createReadFanEarningsPages({ clock, site, gateway }: PagesNeeds): ReadFanEarningsPages {
+  return async (platformFanId, headers) => {
+    // The same instant for all pages, so that a sale meanwhile moves no row from one to the next.
+    const before = String(clock.millis());
+    const rows: unknown[] = [];
+    for (let page = 0; page < FAN_EARNINGS_MAX_PAGES; page++) {
+      const query = new URLSearchParams({
+        correlationAccountId: platformFanId,
+        before,
+        after: '0',
+        limit: String(FAN_EARNINGS_PAGE_SIZE),
+        offset: String(page * FAN_EARNINGS_PAGE_SIZE),
+        'ngsw-bypass': 'true',
+      });
+      const address = `${site.apiOrigin}/api/v1/account/wallets/earnings/stats/accounts?${query}`;
+      const found = await gateway.fetchFanslyJson(address, headers);
+      rows.push(...found);
+      if (found.length < FAN_EARNINGS_PAGE_SIZE) return { rows, partial: false };
+    }
+    return { rows, partial: true };
+  };
+}
+
+/** Why a reading has failed, as the answer tells it. */
+export const earningsFailure = (error: unknown): string => {
+  const { name, message } = error as Error;
+  return name === 'AbortError' || name === 'TimeoutError' ? 'fansly_earnings_timeout' : message;
+};

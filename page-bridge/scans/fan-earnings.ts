@@ -1,0 +1,60 @@
+/** What one fan has spent with the creator, as Fansly's ledger and the open chat prove it. */
+import { buildFanslyFanEarningsContext, type FanEarningsContext } from '../../shared/fansly/fan-earnings.ts';
+import { normalizeFanslyAccountId } from '../../shared/fansly/profile-links.ts';
+import type { OpenChat } from '../chat/open-chat.ts';
+import type { PageContext } from '../context.ts';
+import type { Gateway } from '../gateway/gateway.ts';
+import { joinRunningFor } from '../join-running.ts';
+import type { JobFields } from '../relay.ts';
+import { earningsFailure, type ReadFanEarningsPages } from './earnings-pages.ts';
+import type { LoadFanslyPurchasedPpvs } from './ppv-history.ts';
+
+const FAN_EARNINGS_CACHE_MS = 30_000;
+
+type FanEarningsAnswer = FanEarningsContext | { ok: false; reason: string };
+
+interface EarningsNeeds extends Pick<PageContext, 'clock'> {
+  gateway: Pick<Gateway, 'readFanslyApiHeaders' | 'hasAuthorization'>;
+  openChat: OpenChat;
+  readFanEarningsPages: ReadFanEarningsPages;
+  loadFanslyPurchasedPpvs: LoadFanslyPurchasedPpvs;
+}
+
+export function createFanEarnings(needs: EarningsNeeds): (fields: JobFields) => Promise<FanEarningsAnswer> {
+  const { clock, gateway, openChat, readFanEarningsPages, loadFanslyPurchasedPpvs } = needs;
+  const cache = new Map<string, { cachedAt: number; result: FanEarningsContext }>();
+
+  async function read(platformFanId: string, { handle, displayName, avatarUrl }: JobFields) {
+    if (!gateway.hasAuthorization()) return refusal('fansly_session_not_authenticated');
+    const headers = gateway.readFanslyApiHeaders();
+    const groupId = openChat.resolveActiveGroupId();
+    const [earnings, mediaPurchases] = await Promise.all([
+      readFanEarningsPages(platformFanId, headers),
+      // The earnings stand without the messages that explain them.
+      groupId ? loadFanslyPurchasedPpvs(groupId, platformFanId, headers).catch(() => []) : [],
+    ]);
+    const fan = { platformFanId, handle, displayName, avatarUrl };
+    const fetchedAt = clock.now();
+    const result = buildFanslyFanEarningsContext({ ...fan, ...earnings, mediaPurchases, fetchedAt });
+    if (result.ok) cache.set(platformFanId, { cachedAt: clock.millis(), result });
+    return result;
+  }
+
+  const readOnce = joinRunningFor(async (platformFanId: string, fields: JobFields) => {
+    try {
+      return await read(platformFanId, fields);
+    } catch (error) {
+      return refusal(earningsFailure(error));
+    }
+  });
+
+  return async (fields) => {
+    const platformFanId = normalizeFanslyAccountId(fields.platformFanId);
+    if (!platformFanId) return refusal('invalid_fan_identity');
+    const known = cache.get(platformFanId);
+    const isFresh = known && clock.millis() - known.cachedAt < FAN_EARNINGS_CACHE_MS;
+    return isFresh && !fields.force ? known.result : readOnce(platformFanId, fields);
+  };
+}
+
+const refusal = (reason: string) => ({ ok: false as const, reason });

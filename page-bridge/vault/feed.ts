@@ -1,0 +1,111 @@
+/** Takes from any answer of Fansly's what it tells about the vault. */
+import { firstText, recordOf, recordsOf, type FanslyRecord } from '../../shared/fansly/records.ts';
+import type { VaultAlbum, VaultItem } from '../../shared/fansly/vault.ts';
+import {
+  albumIdOf,
+  finalizeVaultSnapshot,
+  normalizeVaultMedia,
+  pickVaultMediaUrl,
+  vaultAlbumTypeName,
+  vaultItemKey,
+} from './items.ts';
+import type { VaultStore } from './store.ts';
+
+const CONCERNS_VAULT = /vault|account\/media|mediaoffer|album|mediavault|timelinenew|aggregationdata/i;
+const LISTS_ALBUMS = /\/vault\/albums(new)?$/;
+
+export type IngestVaultApi = (address: URL, answer: unknown) => void;
+
+export function createVaultFeed({ readVaultSnapshot, writeVaultSnapshot }: VaultStore): IngestVaultApi {
+  return (address, answer) => {
+    const { response } = recordOf(answer);
+    if (!CONCERNS_VAULT.test(address.href) || typeof response !== 'object' || response === null) return;
+    const known = readVaultSnapshot();
+    const albums = new Map(known.albums.map((album) => [album.id, album]));
+    const items = new Map(
+      known.items.map((item) => [vaultItemKey(item.fansly_media_id, item.album_id), item]),
+    );
+    for (const album of albumsIn(address, response)) albums.set(album.id, album);
+    for (const item of itemsIn(address, response, albums)) {
+      items.set(vaultItemKey(item.fansly_media_id, item.album_id), item);
+    }
+    writeVaultSnapshot(finalizeVaultSnapshot(albums.values(), items.values()));
+  };
+}
+
+function albumsIn(address: URL, response: object): VaultAlbum[] {
+  const { albums, vaultAlbums, accountVaultAlbums, lists, aggregationData } = recordOf(response);
+  const aggregated = recordOf(aggregationData);
+  const bare = LISTS_ALBUMS.test(address.pathname) ? response : null;
+  const covers = new Map(
+    [aggregated.accountMedia, aggregated.media]
+      .flatMap(recordsOf)
+      .map((media) => [firstText(media.id), media]),
+  );
+  return [bare, albums, vaultAlbums, accountVaultAlbums, lists, aggregated.albums, aggregated.vaultAlbums]
+    .flatMap(recordsOf)
+    .filter(albumIdOf)
+    .map((album) => ({
+      id: albumIdOf(album),
+      name: vaultAlbumTypeName(album),
+      count: Number(album.itemCount ?? album.mediaCount ?? album.count ?? album.total) || 0,
+      coverUrl: firstText(
+        pickVaultMediaUrl(recordOf(covers.get(firstText(album.lastItemId)))),
+        pickVaultMediaUrl(album),
+        album.coverUrl,
+        album.thumbnail,
+      ),
+    }));
+}
+
+function itemsIn(address: URL, response: object, albums: ReadonlyMap<string, VaultAlbum>): VaultItem[] {
+  const fields = recordOf(response);
+  const wanted = address.searchParams.get('albumId') ?? '';
+  const active = albums.get(wanted) ?? { id: wanted || 'All', name: 'All' };
+  const listed = Array.isArray(fields.albumMedia)
+    ? albumRows(fields).map((row) => {
+        const albumId = firstText(row.albumId, active.id);
+        return normalizeVaultMedia(row, albums.get(albumId)?.name ?? active.name, albumId);
+      })
+    : [
+        LISTS_ALBUMS.test(address.pathname) ? null : response,
+        fields.accountMedia,
+        fields.media,
+        fields.data,
+        fields.items,
+        fields.accountMediaOrders,
+        recordOf(fields.aggregationData).accountMedia,
+      ]
+        .flatMap(recordsOf)
+        .map((entry) => normalizeVaultMedia(entry, active.name, active.id));
+  return [...listed, ...postedItems(fields)].filter((item) => item !== null);
+}
+
+/** Each row of an album together with the file that it stands for. */
+function albumRows({ albumMedia, media }: FanslyRecord): FanslyRecord[] {
+  const files = new Map(recordsOf(media).map((file) => [firstText(file.id), file]));
+  return recordsOf(albumMedia).map((row) => {
+    const file = files.get(firstText(row.mediaId)) ?? {};
+    const told = Object.fromEntries(
+      Object.entries(row).filter(([, value]) => value !== null && value !== ''),
+    );
+    return {
+      ...file,
+      ...told,
+      id: firstText(row.id, row.accountMediaId, file.id),
+      mediaId: firstText(row.mediaId, file.id),
+      mimetype: firstText(file.mimetype, row.mimetype),
+    };
+  });
+}
+
+function postedItems({ posts, accountMedia }: FanslyRecord) {
+  if (!Array.isArray(posts) || !Array.isArray(accountMedia)) return [];
+  const media = new Map(recordsOf(accountMedia).map((medium) => [firstText(medium.id), medium]));
+  return recordsOf(posts)
+    .flatMap((post) => recordsOf(post.attachments))
+    .map((attachment) => {
+      const medium = media.get(firstText(attachment.contentId, attachment.id));
+      return normalizeVaultMedia(medium ?? attachment, 'Posts', 'Posts');
+    });
+}

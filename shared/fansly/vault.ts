@@ -1,0 +1,32 @@
+/** A creator's vault, as the page reads it and the window stores it. */
+
+/** One medium, as listed in one album. */
+export interface VaultItem {
+  /** The id in the creator's library, else the file's. */
+  fansly_media_id: string;
+  account_media_id: string;
+  media_id: string;
+  custom_filename: string;
+  title: string;
+  /** Where a preview lies. */
+  local_path: string;
+  /** The album's name. */
+  category: string;
+  album_id: string;
+  mimetype: string;
+  media_type: number | null;
+  duration_seconds: number | null;
+}
+
+export interface VaultAlbum {
+  id: string;
+  name: string;
+  count: number;
+  coverUrl: string;
+}
+
+export interface VaultSnapshot {
+  albums: VaultAlbum[];
+  items: VaultItem[];
+  syncedAt: string | null;
+}
