@@ -13,6 +13,7 @@ import { createNotificationsRead } from './purchases/notifications-read.ts';
 import { createToastReader } from './purchases/toasts.ts';
 import { activeChatContext, isMessagesView } from './readers/chat.ts';
 import { viewPage } from './readers/page-view.ts';
+import { createReading } from './reading.ts';
 import { answerRelayJobs } from './relay.ts';
 import { createSending } from './sending.ts';
 import { createSnapshot } from './snapshot.ts';
@@ -29,12 +30,15 @@ export function startBridge(context: PageContext): void {
   });
   const openChat = createOpenChat({ ...context, identities });
 
+  const { vault, badges, jobs } = createReading(context, { gateway, identities, openChat });
+  identities.onRemembered(() => badges.scheduleFanSpendTagRender());
+
   const { rememberPurchaseAlert } = createPurchaseAlerts({
     ...context,
     openChat,
     identities,
     readChat: () => activeChatContext(viewPage(document)),
-    refreshFanSpend: () => undefined,
+    refreshFanSpend: badges.refreshFanSpendTagAfterPurchase,
   });
   const balance = createHeaderBalance({ ...context, report: rememberPurchaseAlert });
   const toasts = createToastReader({ ...context, report: rememberPurchaseAlert });
@@ -45,23 +49,15 @@ export function startBridge(context: PageContext): void {
     sendToHost,
     openChat,
     identities,
-    scheduleFanSpendTagRender: () => undefined,
+    ...badges,
   });
   identities.onIdentified(snapshot);
-  routeFanslyAnswers({ gateway, identities, sendToHost });
+  routeFanslyAnswers({ gateway, identities, vault, badges, sendToHost });
 
-  const unavailable = () => Promise.reject(new Error('not_available'));
-  const vault = { readVaultSnapshot: () => ({ items: [] }), syncVaultLibraryNow: unavailable };
   answerRelayJobs({
     shell,
     sendToHost,
-    jobs: {
-      syncVaultLibraryNow: vault.syncVaultLibraryNow,
-      loadFanslyFanEarnings: unavailable,
-      scanFanslyRevenueLab: unavailable,
-      scanFanslyOndiConversations: unavailable,
-      ...createSending(context, { gateway, identities, openChat, vault }),
-    },
+    jobs: { ...jobs, ...createSending(context, { gateway, identities, openChat, vault }) },
   });
 
   shell.on('dovra:purchase-probe', () => {

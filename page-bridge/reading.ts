@@ -34,7 +34,10 @@ export function createReading(context: PageContext, needs: ReadingNeeds): Readin
   const common = { ...context, ...needs };
   const vault = createVault(common);
   const readFanEarningsPages = createReadFanEarningsPages(common);
-  const loadFanslyPurchasedPpvs = createPpvHistory({ ...common, readThumbnail: createReadThumbnail(context) });
+  const loadFanslyPurchasedPpvs = createPpvHistory({
+    ...common,
+    readThumbnail: createReadThumbnail(context),
+  });
   return {
     vault,
     badges: createSpendBadges({ ...common, readFanEarningsPages }),

@@ -1,0 +1,208 @@
+import { describe, expect, it } from 'vitest';
+import { priced } from '../../testing/fansly-site/creator.ts';
+import type { Account } from '../../testing/fansly-site/records.ts';
+import { fanslyApi } from '../testing/fansly-api.ts';
+import { createAgentInbox } from './agent-inbox.ts';
+import { createReadFanEarningsPages } from './earnings-pages.ts';
+import { createFanEarnings } from './fan-earnings.ts';
+import { ondiInboxPageCoverage } from './inbox-coverage.ts';
+import { createPpvHistory } from './ppv-history.ts';
+import { createPpvScan } from './ppv-scan.ts';
+
+const minute = 60_000;
+
+function start() {
+  const fansly = fanslyApi();
+  const page = { ...fansly.openPage(), openChat: { resolveActiveGroupId: () => fansly.chat.groupId } };
+  const loadFanslyPurchasedPpvs = createPpvHistory({
+    ...page,
+    readThumbnail: async () => ({ url: 'data:image/jpeg;base64,', kind: 'image' }),
+  });
+  const readFanEarningsPages = createReadFanEarningsPages(page);
+  const { world, ada } = fansly;
+  const addChat = (name: string) => world.openChat(ada, world.addFan({ username: name }));
+
+  /** The creator has sold media to the fan in their chat, the ledger aside. */
+  function sell(chat: ReturnType<typeof addChat>, cents: number, media = 1) {
+    const sold = { ...priced(cents * 10) };
+    const common = { purchased: true, whitelist: [{ accountId: chat.fan.id }], permissions: sold };
+    const offers = Array.from({ length: media }, () =>
+      ada.offer(ada.addMedium().media, media > 1 ? {} : common),
+    );
+    const id =
+      media > 1
+        ? ada.bundle({ accountMediaIds: offers.map((offer) => offer.id), ...common }).id
+        : offers[0]!.id;
+    world.write(chat, ada, 'For you', {
+      attachments: [{ contentType: media > 1 ? 2 : 1, contentId: id, pos: 0 }],
+    });
+  }
+
+  return {
+    ...fansly,
+    addChat,
+    sell,
+    fanEarnings: createFanEarnings({ ...page, readFanEarningsPages, loadFanslyPurchasedPpvs }),
+    ppvScan: createPpvScan({ ...page, loadFanslyPurchasedPpvs }),
+    inbox: createAgentInbox(page).scanFanslyOndiConversations,
+  };
+}
+
+describe("a fan's earnings", () => {
+  it('are explained by the open chat, bundles with all their media', async () => {
+    const { fanEarnings, finish, ada, sam, chat, sell } = start();
+    sell(chat, 1_500, 3);
+    ada.earn('mediaSet', sam, 1_500);
+    ada.earn('tip', sam, 500);
+    const result = await finish(fanEarnings({ platformFanId: ` ${sam.id} `, handle: '@sam' }));
+    expect(result).toMatchObject({
+      ok: true,
+      fan: { platformFanId: sam.id, handle: '@sam', totalSpendCents: 2_000 },
+      totals: { media_set: 1_500, tip: 500, netTotalCents: 1_600 },
+      mediaPurchases: [{ amountCents: 1_500, netAmountCents: 1_200, media: { itemCount: 3 } }],
+    });
+    const [purchase] = result.ok ? result.mediaPurchases : [];
+    expect(purchase!.media.items).toHaveLength(3);
+    expect(purchase!.media.thumbnailUrl).toMatch(/^data:image/);
+    expect(JSON.stringify(purchase)).not.toContain('Candidates');
+  });
+
+  it('are read once for all who ask, whole, and stand without the chat', async () => {
+    const { fanEarnings, finish, ada, sam, log, faults, clock } = start();
+    for (let count = 0; count < 1_000; count++) ada.earn('tip', sam, 100, clock.millis() - count * minute);
+    faults.answer('/message', { status: 500 });
+    const fields = { platformFanId: sam.id, force: true };
+    const [first, joined] = await finish(Promise.all([fanEarnings(fields), fanEarnings(fields)]));
+    expect(first).toBe(joined);
+    expect(first).toMatchObject({ ok: true, partial: false, totals: { totalCents: 100_000 } });
+    expect(log.to('/account/wallets/earnings/stats/accounts')).toHaveLength(2);
+    expect(await fanEarnings({ platformFanId: sam.id })).toBe(first);
+  });
+
+  it.each([
+    ['1234567', {}, 'invalid_fan_identity'],
+    ['', { hang: 'headers' } as const, 'fansly_earnings_timeout'],
+    ['', { body: { success: true, response: {} } }, 'Fansly returned an unexpected response'],
+    ['', { body: { success: false, error: { details: 'Not you' } } }, 'Not you'],
+  ])('fail with a reason: %s %o', async (id, fault, reason) => {
+    const { fanEarnings, finish, sam, faults } = start();
+    faults.answer('/account/wallets/earnings/stats/accounts', fault);
+    expect(await finish(fanEarnings({ platformFanId: id || sam.id }))).toEqual({ ok: false, reason });
+  });
+});
+
+describe('the scan for bought messages', () => {
+  const window = { force: false, groupLimit: 25, groupOffset: 0 };
+
+  it('finds them in all chats, and counts those that it could not read', async () => {
+    const { ppvScan, finish, addChat, sell, faults, chat } = start();
+    const kim = addChat('kim');
+    sell(chat, 1_000);
+    sell(kim, 2_500);
+    const end = faults.answer('/message', {
+      status: 500,
+      when: ({ query }) => query.groupId === kim.groupId,
+    });
+    const first = await finish(ppvScan(window));
+    expect(first).toMatchObject({
+      groupsScanned: 2,
+      groupsFailed: 1,
+      nextGroupOffset: 2,
+      hasMoreGroups: false,
+    });
+    expect(first.purchases.map(({ amountCents }) => amountCents)).toEqual([1_000]);
+
+    end();
+    const second = await finish(ppvScan(window));
+    expect(second).toMatchObject({ groupsFailed: 0 });
+    expect(second.purchases).toHaveLength(2);
+    expect(second.purchases.find(({ groupId }) => groupId === kim.groupId)).toMatchObject({
+      amountCents: 2_500,
+      fan: { platformFanId: kim.fan.id, handle: '@kim', displayName: 'kim' },
+    });
+    expect(await ppvScan(window)).toBe(second);
+  });
+
+  it('gives a result that came too late for its caller to the next one', async () => {
+    const { ppvScan, finish, addChat, log, clock } = start();
+    for (let count = 0; count < 99; count++) addChat(`fan${count}`);
+    const request = { force: true, groupLimit: 100, groupOffset: 0 };
+    const [late, joined] = await finish(Promise.all([ppvScan(request), ppvScan(request)]));
+    expect(joined).toBe(late);
+    expect(late.groupsScanned).toBe(100);
+    await clock.pass(20 * minute);
+    log.clear();
+    expect(await ppvScan(request)).toBe(late);
+    expect(log.all).toEqual([]);
+    void ppvScan(request);
+    await clock.pass(2_000);
+    expect(log.all.length).toBeGreaterThan(0);
+  });
+});
+
+describe("the agent's inbox", () => {
+  it('costs one request, and tells who spoke last', async () => {
+    const { inbox, finish, world, ada, sam, chat, addChat, log } = start();
+    world.write(chat, sam, 'Hi\n there');
+    const kim = addChat('kim');
+    world.write(kim, ada, '', { attachments: [{ contentType: 1, contentId: ada.addMedium().id, pos: 0 }] });
+    const result = await finish(inbox({ force: false, groupLimit: 100 }));
+    expect(result).toMatchObject({ ok: true, groupsChecked: 2, aggregateGroupsResolved: 2 });
+    const { conversations } = result as Extract<typeof result, { ok: true }>;
+    expect(Object.fromEntries(conversations.map(({ groupId, messages }) => [groupId, messages]))).toEqual({
+      [chat.groupId]: [
+        {
+          direction: 'inbound',
+          body: 'Hi there',
+          createdAt: expect.stringMatching(/^2026-03-10T/),
+          sourceHash: `fansly-message:${chat.groupId}:${chat.messages[0]!.id}`,
+        },
+      ],
+      [kim.groupId]: [expect.objectContaining({ direction: 'outbound', body: '[Media]' })],
+    });
+    expect(log.all).toHaveLength(1);
+    expect(await inbox({ force: false, groupLimit: 0 })).toBe(result);
+  });
+
+  it('reads on until yesterday, and reads single chats whose last message is unknown', async () => {
+    const { inbox, finish, world, ada, log, clock, faults } = start();
+    const fans: Account[] = Array.from({ length: 130 }, (_, index) =>
+      world.addFan({ username: `f${index}` }),
+    );
+    for (const fan of fans) {
+      world.write(world.openChat(ada, fan), fan, 'First', { at: clock.millis() - minute });
+      world.write(world.chats.at(-1)!, ada, 'Second', { at: clock.millis() - minute });
+    }
+    const silent = world.chats.at(-1)!;
+    const answer = await finish(inbox({ force: true, groupLimit: 100 }));
+    expect(answer).toMatchObject({ ok: true, inboxRowsRead: 131 });
+    expect(log.to('/messaging/groups').map(({ query }) => query.offset)).toEqual(['0', '100']);
+
+    const row = { groupId: silent.groupId, partnerAccountId: silent.fan.id, unreadCount: 1 };
+    faults.answer('/messaging/groups', { body: { success: true, response: { data: [row] } } });
+    const { conversations } = (await finish(inbox({ force: true, groupLimit: 100 }))) as any;
+    expect(conversations[0].messages.map(({ body }: any) => body)).toEqual(['First', 'Second']);
+  });
+
+  it('fails whole when a page of it fails', async () => {
+    const { inbox, finish, faults } = start();
+    faults.answer('/messaging/groups', { status: 403 });
+    await expect(finish(inbox({ force: false, groupLimit: 100 }))).rejects.toThrow('fansly_groups_403');
+  });
+
+  it('takes several old chats as proof that all new ones are read', () => {
+    const page = (old: number, unknown = 0) => ({
+      response: {
+        data: Array.from({ length: 100 }, (_, id) => ({ id })),
+        aggregationData: {
+          groups: Array.from({ length: 100 - unknown }, (_, id) => ({
+            id,
+            lastMessage: { createdAt: id < old ? 1_000 : 2_000 },
+          })),
+        },
+      },
+    });
+    const reaches = (answer: unknown) => ondiInboxPageCoverage(answer, 1_500_000).reachesCutoff;
+    expect([page(1), page(3), page(69, 31)].map(reaches)).toEqual([false, true, false]);
+  });
+});

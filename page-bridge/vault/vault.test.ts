@@ -1,0 +1,77 @@
+import { expect, it, test } from 'vitest';
+import { fanslyApi } from '../testing/fansly-api.ts';
+import { normalizeVaultMedia } from './items.ts';
+import { createVault } from './vault.ts';
+
+function openVault(media = 250) {
+  const fansly = fanslyApi();
+  for (let count = 0; count < media; count++) fansly.ada.addMedium({ album: count % 2 ? 'Posts' : 'All' });
+  return { ...fansly, vault: createVault(fansly.openPage()) };
+}
+
+it('reads 250 media in few requests, and answers a second call from what it has', async () => {
+  const { vault, finish, log, ada } = openVault();
+  const [answer, joined] = await finish(
+    Promise.all([vault.syncVaultLibraryNow(), vault.syncVaultLibraryNow()]),
+  );
+  expect(answer).toMatchObject({ source: 'fansly_all', failures: [] });
+  expect(joined).toBe(answer);
+  expect(answer.albums.map(({ name, count }) => [name, count])).toEqual([
+    ['All', 250],
+    ['Posts', 125],
+    ['Messages', 0],
+  ]);
+  expect(new Set(answer.items.map(({ account_media_id }) => account_media_id)).size).toBe(250);
+  expect(answer.items[0]).toMatchObject({
+    account_media_id: ada.media.at(-1)!.id,
+    media_id: ada.media.at(-1)!.mediaId,
+    title: 'IMG_250.jpg',
+    category: 'All',
+    mimetype: 'image/jpeg',
+  });
+  expect(log.all.length).toBeLessThanOrEqual(8);
+
+  log.clear();
+  expect(await finish(vault.syncVaultLibraryNow())).toMatchObject({
+    source: 'fansly_page',
+    items: answer.items,
+  });
+  expect(log.all).toEqual([]);
+});
+
+it('reads again after some minutes, also when a lookup has touched the snapshot meanwhile', async () => {
+  const { vault, finish, clock, ada } = openVault(3);
+  await finish(vault.syncVaultLibraryNow());
+  await clock.pass(6 * 60_000);
+  const address = new URL('https://apiv3.fansly.com/api/v1/account/media?ids=1');
+  vault.ingestVaultApi(address, { response: [ada.addMedium()] });
+  expect((await finish(vault.syncVaultLibraryNow())).source).toBe('fansly_all');
+});
+
+it('keeps what it knew when Fansly tells nothing, and says so', async () => {
+  const { vault, finish, clock, faults } = openVault(3);
+  const { items } = await finish(vault.syncVaultLibraryNow());
+  await clock.pass(6 * 60_000);
+  faults.answer('/vault/albums', { status: 500 });
+  faults.answer('/vault/albumsnew', { status: 500 });
+  const answer = await finish(vault.syncVaultLibraryNow());
+  expect(answer).toMatchObject({ stale: true, items, failures: [{ status: 500 }, { status: 500 }] });
+  expect(vault.readVaultSnapshot().items).toEqual(items);
+});
+
+it('reads the other albums when the one of all media is missing', async () => {
+  const { vault, finish, ada } = openVault(4);
+  ada.albums.shift();
+  const { source, items } = await finish(vault.syncVaultLibraryNow());
+  expect([source, items.length]).toEqual([undefined, 2]);
+});
+
+test.each([
+  [{ duration: 2_000 }, 2],
+  [{ duration: 95 }, 95],
+  [{ durationMs: 400 }, 1],
+  [{ duration: 0 }, null],
+  [{ duration: 5, media: { durationSeconds: 7 } }, 7],
+])('%o lasts %s seconds', (fields, seconds) => {
+  expect(normalizeVaultMedia({ id: '1', ...fields })?.duration_seconds).toBe(seconds);
+});
