@@ -22,12 +22,12 @@ export type ReadThumbnail = (
 
 /** Media lie on hosts of their own, which the API's gateway doesn't speak to. */
 export function createReadThumbnail({ clock, fetch }: Pick<PageContext, 'clock' | 'fetch'>): ReadThumbnail {
-  async function download(url: string): Promise<string> {
+  async function download(url: string, credentials: RequestCredentials): Promise<string> {
     const deadline = new AbortController();
     const timer = clock.after(DOWNLOAD_MS, () => deadline.abort());
     try {
       const response = await fetch(url, {
-        credentials: 'include',
+        credentials,
         cache: 'force-cache',
         headers: { accept: ACCEPT },
         signal: deadline.signal,
@@ -44,7 +44,8 @@ export function createReadThumbnail({ clock, fetch }: Pick<PageContext, 'clock' 
     const videos = new Set(videoValues.map(trustedFanslyMediaUrl));
     for (const url of new Set(values.map(trustedFanslyMediaUrl).filter(Boolean))) {
       if (videos.has(url)) return { url, kind: 'video' };
-      const picture = await download(url);
+      // A host that answers everybody refuses requests with cookies.
+      const picture = (await download(url, 'include')) || (await download(url, 'omit'));
       if (picture) return { url: picture, kind: 'image' };
     }
     return { url: '', kind: '' };

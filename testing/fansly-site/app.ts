@@ -18,6 +18,7 @@ import {
 } from '../../server/testing/test-service.ts';
 import { type FakeClock, fakeClock } from '../../server/testing/fake-clock.ts';
 import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
+import bridge from '../../page-bridge/main.ts?script';
 import type { Creator, Look } from './creator.ts';
 import { signIn } from './sign-in.ts';
 import { type FanslyStandIn, startFanslySite } from './site.ts';
@@ -33,6 +34,7 @@ export interface AppCreator {
 interface Options {
   /** How many there are, or how each one's pages look. */
   creators?: number | Partial<Look>[];
+  /** In place of the app's own script in the site's pages. */
   script?: FanslyPageScript;
   /** An earlier app's folder, to start again on it. */
   userData?: string;
@@ -51,8 +53,10 @@ export interface AppOnFansly {
   quit: () => Promise<void>;
 }
 
+const pageBridge: FanslyPageScript = { source: bridge, address: 'file:///page-bridge' };
+
 export async function startAppOnFansly(options: Options = {}): Promise<AppOnFansly> {
-  const { creators: wanted = 1, script, userData = temporaryFolder() } = options;
+  const { creators: wanted = 1, script = pageBridge, userData = temporaryFolder() } = options;
   const site = await startFanslySite();
   onTestFinished(() => site.close());
   const service = await startTestService({ clock: runningClock(), http: site.fetch });

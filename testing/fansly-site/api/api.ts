@@ -41,10 +41,13 @@ export const failure = (status: number, code: number, details: string): ApiAnswe
   body: { success: false, response: null, error: { code, details } },
 });
 
+/** The token is enough; a device that is named must be the right one. */
 const caller = (world: World, { headers }: LoggedRequest): Creator | undefined =>
   world.creators.find(
     ({ token, deviceId, session }) =>
-      session.alive && headers.authorization === token && headers['x-bc'] === deviceId,
+      session.alive &&
+      headers.authorization === token &&
+      [undefined, deviceId].includes(headers['x-bc'] as string),
   );
 
 function accounts({ fans, creators }: World, { query }: LoggedRequest) {
