@@ -38,7 +38,7 @@ export const PURCHASE_WORDS =
   /\b(purchased?|bought|unlocked|paid\s+for|opened|tipped|tipping|sent\s+(you\s+)?a\s+tip|media[\s_-]?sale)\b/i;
 export const TIP_WORDS = /\b(tipped|tipping|sent\s+(you\s+)?a\s+tip|tip[\s_-]?received)\b/i;
 const BUYER =
-  /^\(?\s*(.{1,80}?)\s*\)?\s+(?:has\s+)?(?:purchased|bought|unlocked|paid\s+for|opened|tipped|sent\s+(?:you\s+)?a\s+tip)\b/i;
+  /^\(?\s*(?!has\s)(.{1,80}?)\s*\)?\s+(?:has\s+)?(?:purchased|bought|unlocked|paid\s+for|opened|tipped|sent\s+(?:you\s+)?a\s+tip)\b/i;
 
 /** White space becomes single blanks. A missing value, a record and a zero have no text. */
 export const cleanPurchaseText = (value: unknown, max = MAX_PURCHASE_TEXT): string =>

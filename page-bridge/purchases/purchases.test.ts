@@ -1,0 +1,231 @@
+// @vitest-environment happy-dom
+import { beforeEach, describe, expect, it, test } from 'vitest';
+import { fakeClock, type FakeClock } from '../../server/testing/fake-clock.ts';
+import { fanslySite } from '../../shared/fansly.ts';
+import type { PagePurchaseSignal } from '../../shared/fansly/purchase-text.ts';
+import type { PageHost } from '../../shared/page-host.ts';
+import { layOutPage } from '../testing/laid-out-page.ts';
+import { createPurchaseAlerts, type DetectedPurchase } from './alerts.ts';
+import { createHeaderBalance } from './header-balance.ts';
+import { createNotificationsRead } from './notifications-read.ts';
+import { createToastReader } from './toasts.ts';
+
+let clock: FakeClock;
+beforeEach(() => void (clock = fakeClock()));
+
+describe('the balance in the header', () => {
+  const shown = (amount: string, at = '1000 20 80 20') =>
+    `<header><span at="${at}">$${amount}</span></header>`;
+
+  /** Shows one balance after the other, each for so long, and answers the rises in cents. */
+  function watch(...balances: [html: string, ms: number][]) {
+    const document = layOutPage('');
+    const rises: number[] = [];
+    const balance = createHeaderBalance({
+      document,
+      clock,
+      report: ({ amountCents }) => void rises.push(amountCents),
+    });
+    for (const [html, ms] of balances) {
+      document.body.innerHTML = html;
+      balance.observeHeaderRevenueIncrease();
+      clock.advance(ms);
+    }
+    return rises;
+  }
+
+  test.each<[string, [string, number][], number[]]>([
+    [
+      'a rise that stays',
+      [
+        [shown('100.00'), 350],
+        [shown('1,115.00'), 350],
+      ],
+      [101_500],
+    ],
+    [
+      'a rise that goes at once',
+      [
+        [shown('100.00'), 350],
+        [shown('115.00'), 200],
+        [shown('100.00'), 350],
+      ],
+      [],
+    ],
+    [
+      'a fall, and a rise from there',
+      [
+        [shown('100.00'), 350],
+        [shown('50.00'), 350],
+        [shown('60.00'), 350],
+      ],
+      [1_000],
+    ],
+    [
+      'a rise beyond belief',
+      [
+        [shown('100.00'), 350],
+        [shown('200,100.00'), 350],
+        [shown('200,101.00'), 350],
+      ],
+      [100],
+    ],
+    [
+      'a price further down',
+      [
+        [shown('100.00'), 350],
+        [shown('115.00', '1000 300 80 20'), 350],
+      ],
+      [],
+    ],
+    [
+      'what a fan writes',
+      [
+        [shown('100.00', '900 20 90 20'), 350],
+        [
+          `${shown('100.00', '900 20 90 20')}<div><div style="overflow-y: auto"><span at="600 90 40 20">$900</span></div></div>`,
+          350,
+        ],
+      ],
+      [],
+    ],
+  ])('%s', (_case, balances, rises) => expect(watch(...balances)).toEqual(rises));
+});
+
+describe('toasts', () => {
+  const text = 'Sam has purchased your media for $15';
+  const toast = (words = text) =>
+    `<div role="alert" at="900 20 300 60"><p at="900 20 260 40">${words}</p><button>Close</button></div>`;
+
+  /** Adds each piece to the page by itself, and answers what is reported. */
+  function read(pieces: string[]) {
+    const document = layOutPage('');
+    const reports: [string, number, boolean][] = [];
+    const reader = createToastReader({
+      window,
+      clock,
+      report: ({ buyer, amountCents }, notify) => void reports.push([buyer, amountCents, notify]),
+    });
+    for (const html of pieces) {
+      document.body.innerHTML = html;
+      reader.inspectPurchaseMutations([
+        { addedNodes: document.body.childNodes } as unknown as MutationRecord,
+      ]);
+    }
+    return reports;
+  }
+
+  test.each<[string, string, [string, number, boolean][]]>([
+    ['is read once, whatever surrounds its text', toast(), [['Sam', 1_500, true]]],
+    [
+      'names the buyer beside the sale',
+      `<div class="toast" at="900 20 300 60">Sam <span at="930 20 200 20">has purchased it for $15</span></div>`,
+      [['Sam', 1_500, true]],
+    ],
+    [
+      'is green',
+      `<div style="color: rgb(40, 200, 90)" at="900 20 300 60">@Ada tipped €5,50</div>`,
+      [['Ada', 550, true]],
+    ],
+    [
+      'is no line of a chat',
+      `<div class="notification-colour" style="overflow-y: scroll"><p at="600 300 300 20">${text}</p></div>`,
+      [],
+    ],
+    ["is no text of the page's own", `<p at="600 300 300 20">${text}</p>`, []],
+    ['among many elements is history', toast() + '<i></i>'.repeat(60), [['Sam', 1_500, false]]],
+    [
+      'among many is history',
+      ['A', 'B', 'C', 'D'].map((name) => toast(`${name} bought it for $5`)).join(''),
+      ['A', 'B', 'C', 'D'].map((name) => [name, 500, false]),
+    ],
+  ])('a toast %s', (_case, html, reports) => expect(read([html])).toEqual(reports));
+});
+
+describe('a report', () => {
+  const sale: DetectedPurchase = {
+    amountCents: 1_500,
+    amount: 15,
+    currency: 'USD',
+    buyer: 'Sam',
+    kind: 'purchase',
+    rawText: '',
+    detectedAt: '',
+    fanslyMediaId: '',
+    fingerprint: 'fansly:1',
+  };
+  const sam = {
+    groupId: '501',
+    accountId: '100000001',
+    handle: '@SAM',
+    displayName: 'S',
+    avatarUrl: '',
+    verified: true,
+  };
+  let sent: PagePurchaseSignal[];
+  let refreshed: string[];
+  const alerts = () => {
+    sent = [];
+    refreshed = [];
+    return createPurchaseAlerts({
+      window,
+      document,
+      clock,
+      shell: { send: (_channel, signal) => void sent.push(signal as PagePurchaseSignal) } as PageHost,
+      openChat: { resolveActiveGroupId: () => '501' },
+      identities: { get: () => sam },
+      readChat: () => ({}),
+      refreshFanSpend: (accountId) => void refreshed.push(accountId),
+    });
+  };
+
+  it('carries the open chat only when its fan is the buyer', () => {
+    const { rememberPurchaseAlert } = alerts();
+    rememberPurchaseAlert(sale);
+    rememberPurchaseAlert({ ...sale, buyer: 'Ada', fingerprint: 'fansly:2' });
+    expect(sent).toMatchObject([
+      { chatGroupId: '501', chatAccountId: sam.accountId, chatHandle: '@SAM', chatIdentityVerified: true },
+      { chatGroupId: '', chatAccountId: '', chatHandle: '', chatIdentityVerified: false },
+    ]);
+    expect(refreshed).toEqual([sam.accountId]);
+  });
+
+  it('is made once in ten minutes, and not for what was there before', () => {
+    const { rememberPurchaseAlert } = alerts();
+    rememberPurchaseAlert(sale, false);
+    clock.advance(5 * 60_000);
+    rememberPurchaseAlert(sale);
+    expect(sent).toHaveLength(0);
+    clock.advance(6 * 60_000);
+    rememberPurchaseAlert(sale);
+    expect(sent).toHaveLength(1);
+  });
+});
+
+it('has Fansly tell its notifications every minute, and sooner only when asked after half of one', async () => {
+  const reads: number[] = [];
+  const start = clock.millis();
+  const notifications = createNotificationsRead({
+    clock,
+    site: fanslySite,
+    gateway: {
+      dovraFanslyFetch: async () => {
+        reads.push((clock.millis() - start) / 1000);
+        return new Response('{}');
+      },
+      readFanslyApiHeaders: () => ({}),
+      hasAuthorization: () => true,
+      isCoolingDown: () => false,
+    },
+  });
+  const probe = () => notifications.pollFanslyPurchaseNotifications({ force: true });
+  expect(await probe()).toBe(true);
+  notifications.schedulePurchaseNotificationPoll();
+  await clock.pass(20_000);
+  expect(await probe()).toBe(false);
+  await clock.pass(70_000);
+  expect(await probe()).toBe(true);
+  await clock.pass(90_000);
+  // The regular read at 120 s came too soon after the one that was asked for.
+  expect(reads).toEqual([0, 60, 90, 180]);
+});
