@@ -32,9 +32,9 @@ export function createSnapshot(needs: SnapshotNeeds): () => void {
     const unread = unreadSnapshot(view);
     const profile = profileIdentitySnapshot(view);
     sendToHost('snapshot', {
-      heading: visibleText(document, 'h1, h2'),
-      handle: visibleText(document, '[class*="handle" i], [class*="username" i]'),
-      avatarUrl: avatarUrl(document),
+      heading: visibleText(view, 'h1, h2'),
+      handle: visibleText(view, '[class*="handle" i], [class*="username" i]'),
+      avatarUrl: avatarUrl(view),
       unreadCount: unread.count,
       unreadObserved: unread.observed,
       unreadSource: unread.source,
@@ -54,7 +54,7 @@ export function createSnapshot(needs: SnapshotNeeds): () => void {
     // The list of chats shows rows of fans too; only a message field proves that one of them is open.
     const isChatOpen = isInMessages && context.hasComposer === true && composerRect !== null;
     const groupId = isChatOpen ? openChat.resolveActiveGroupId() : '';
-    const identity = groupId ? identify(groupId, context) : undefined;
+    const identity = groupId ? identify(view, groupId, context) : undefined;
     return {
       ...context,
       activeChatGroupId: groupId,
@@ -69,9 +69,9 @@ export function createSnapshot(needs: SnapshotNeeds): () => void {
     };
   }
 
-  function identify(groupId: string, context: ReturnType<typeof activeChatContext>) {
+  function identify(view: PageView, groupId: string, context: ReturnType<typeof activeChatContext>) {
     const known = identities.get(groupId);
-    const visible = visibleChatProfileIdentity(document, groupId, context, known);
+    const visible = visibleChatProfileIdentity(view, groupId, context, known);
     if (visible) identities.remember(visible);
     else identities.scheduleMessagingIdentity(groupId);
     return visible ?? known;
@@ -87,10 +87,9 @@ export function createSnapshot(needs: SnapshotNeeds): () => void {
   }
 }
 
-const visibleText = (document: Document, selector: string) =>
-  document.querySelector(selector)?.textContent.trim() ?? '';
+const visibleText = (view: PageView, selector: string) => view.find(selector)[0]?.textContent.trim() ?? '';
 
-const avatarUrl = (document: Document) =>
-  document.querySelector<HTMLImageElement>(
-    'img[alt*="avatar" i], img[class*="avatar" i], [class*="avatar" i] img, header img',
-  )?.src || null;
+function avatarUrl(view: PageView): string | null {
+  const images = 'img[alt*="avatar" i], img[class*="avatar" i], [class*="avatar" i] img, header img';
+  return (view.find(images)[0] as HTMLImageElement | undefined)?.src || null;
+}

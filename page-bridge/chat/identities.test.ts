@@ -3,6 +3,7 @@ import { beforeEach, expect, it, test } from 'vitest';
 import { fakeClock, type FakeClock } from '../../server/testing/fake-clock.ts';
 import { fanslySite } from '../../shared/fansly.ts';
 import { layOutPage } from '../testing/laid-out-page.ts';
+import { viewPage } from '../readers/page-view.ts';
 import { createChatIdentities, type ChatIdentities } from './identities.ts';
 import { normalizeMessagingIdentity } from './messaging-groups.ts';
 import { createOpenChat } from './open-chat.ts';
@@ -97,7 +98,7 @@ test("the fan in the chat's header wins over links among the messages and in the
     <a href="/user200000002" at="600 500 200 20">Anna</a>
     <a href="https://elsewhere.example/user999999999" at="700 100 200 40">Anna</a>
     <a href="/user100000001" at="600 100 200 40">anna_lee Gallery</a>`);
-  expect(visibleChatProfileIdentity(page, '501', { activeChatName: 'Anna' })).toMatchObject({
+  expect(visibleChatProfileIdentity(viewPage(page), '501', { activeChatName: 'Anna' })).toMatchObject({
     accountId: '100000001',
     handle: '@anna_lee',
     displayName: 'Anna',

@@ -20,14 +20,20 @@ export interface ChatNames {
 const ADDRESSES = ['href', 'data-href', 'data-url'];
 const PROFILE_LINKS = ADDRESSES.map((name) => `[${name}*="/user" i]`).join();
 
-export function visibleProfileLinks(
-  document: Document,
+/** Where the links are looked for: in a document, or in what a snapshot has seen of it. */
+interface Sight {
+  readonly document: Document;
+  find(selector: string): readonly Element[];
+}
+
+function visibleProfileLinks(
+  sight: Sight,
   { activeChatHandle = '', activeChatName = '' }: ChatNames = {},
 ): ProfileLinkCandidate[] {
-  const { width, height } = viewportOf(document);
+  const { width, height } = viewportOf(sight.document);
   const expected = [activeChatHandle, activeChatName].map(comparable).filter(Boolean);
 
-  return collectDeepNodes(PROFILE_LINKS, document).flatMap((node) => {
+  return sight.find(PROFILE_LINKS).flatMap((node) => {
     const href = ADDRESSES.map((name) => node.getAttribute(name) ?? '').find(fanslyAccountIdFromProfileHref);
     const box = node.getBoundingClientRect();
     if (!href || box.width < 1 || box.height < 1 || box.bottom < 0 || box.top > height) return [];
@@ -48,17 +54,20 @@ export function visibleProfileLinks(
 
 /** The link in the open chat's own header, and no other. */
 export function headerProfileLink(document: Document): ProfileLink | null {
-  const links = visibleProfileLinks(document).filter(({ inChatArea, inHeader }) => inChatArea && inHeader);
+  const find = (selector: string) => collectDeepNodes(selector, document);
+  const links = visibleProfileLinks({ document, find }).filter(
+    ({ inChatArea, inHeader }) => inChatArea && inHeader,
+  );
   return selectFanslyProfileIdentityCandidate(links);
 }
 
 export function visibleChatProfileIdentity(
-  document: Document,
+  sight: Sight,
   groupId: string,
   chat: ChatNames,
   cached?: FanIdentity,
 ): FanIdentity | null {
-  const link = groupId ? selectFanslyProfileIdentityCandidate(visibleProfileLinks(document, chat)) : null;
+  const link = groupId ? selectFanslyProfileIdentityCandidate(visibleProfileLinks(sight, chat)) : null;
   if (!link) return null;
   // While the page changes chats, its header may have shown somebody else under this group.
   const known = !cached?.source || cached.accountId === link.accountId ? cached : undefined;

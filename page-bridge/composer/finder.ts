@@ -70,15 +70,31 @@ export function scoreComposerCandidate(node: HTMLElement | null | undefined, doc
   );
 }
 
+/** What is searched; a snapshot has gone through the page already. */
+interface Sight {
+  find(selector: string): readonly Element[];
+  readonly text: string;
+}
+
+const wholePage = (document: Document): Sight => ({
+  find: (selector) => elementsIn(document, selector),
+  get text() {
+    return visibleTextOf(document);
+  },
+});
+
 /** The likeliest first. */
-export function visibleComposerCandidates(document: Document): HTMLElement[] {
-  const nodes = elementsIn(document, CANDIDATES);
+export function visibleComposerCandidates(
+  document: Document,
+  sight: Sight = wholePage(document),
+): HTMLElement[] {
+  const nodes = sight.find(CANDIDATES) as HTMLElement[];
   const scored = nodes
     .map((node) => ({ node, score: scoreComposerCandidate(node, document) }))
     .filter(({ score }) => score >= 0);
   if (scored.length > 0) return scored.sort((one, other) => other.score - one.score).map(({ node }) => node);
 
-  if (!MESSAGE_AT.test(visibleTextOf(document))) return [];
+  if (!MESSAGE_AT.test(sight.text)) return [];
   return nodes
     .filter((node) => {
       const { width, height, bottom } = node.getBoundingClientRect();
@@ -88,8 +104,8 @@ export function visibleComposerCandidates(document: Document): HTMLElement[] {
     .sort(lowestFirst);
 }
 
-export function findComposer(document: Document): HTMLElement | null {
-  const candidates = visibleComposerCandidates(document);
+export function findComposer(document: Document, sight?: Sight): HTMLElement | null {
+  const candidates = visibleComposerCandidates(document, sight);
   const scores = (node: HTMLElement) => scoreComposerCandidate(node, document) >= 0;
   const focused = focusedElement(document);
   return (

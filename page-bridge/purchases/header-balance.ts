@@ -9,6 +9,8 @@ import type { DetectedPurchase } from './alerts.ts';
 
 const CONFIRMATION_MS = 350;
 const MAX_RISE_CENTS = 10_000_000;
+const LOWEST_TOP = 165;
+const LONG_LIST = 30;
 const BALANCE = /^\$\s*\d[\d,]*(\.\d{2})?$/;
 
 interface BalanceNeeds extends Pick<PageContext, 'document' | 'clock'> {
@@ -67,32 +69,28 @@ export function visibleHeaderRevenueCents(document: Document): number {
   return smallest?.cents ?? 0;
 }
 
-/** This runs three times a second, so it goes from the few texts with a dollar sign to their elements. */
+/** This runs three times a second, so it looks at the page's top alone, and into no list. */
 function amountsAtTop(document: Document): { cents: number; area: number }[] {
-  if (!document.body) return [];
+  const { width: viewportWidth } = viewportOf(document);
   const found: { cents: number; area: number }[] = [];
-  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
-  while (walker.nextNode()) {
-    const text = walker.currentNode.nodeValue ?? '';
-    if (!text.includes('$') || !text.trim().startsWith('$')) continue;
-    // The amount may have an element of its own within the one that shows the balance.
-    const { parentElement } = walker.currentNode;
-    for (const node of [parentElement, parentElement?.parentElement]) {
-      const amount = node && isHeaderAmount(node) ? amountOf(node) : null;
-      if (amount) found.push(amount);
+  if (document.body) visit(document.body);
+  return found;
+
+  function visit(parent: Element) {
+    for (const node of parent.children) {
+      const { width, height, top, bottom, left, right } = node.getBoundingClientRect();
+      const isAtTop = bottom >= 0 && top <= LOWEST_TOP;
+      // What has no height of its own may still hold something that has.
+      if (!isAtTop && height > 0) continue;
+      const fits = width >= 20 && width <= 220 && height >= 10 && height <= 90;
+      if (fits && left >= 0 && right <= viewportWidth + 4 && node.childElementCount <= 1) {
+        const text = node.textContent.replace(/\s+/g, ' ').trim();
+        const cents = BALANCE.test(text) ? Math.round(toRevenueAmount(text) * 100) : 0;
+        if (cents > 0 && isHeaderAmount(node)) found.push({ cents, area: width * height });
+      }
+      if (node.childElementCount <= LONG_LIST) visit(node);
     }
   }
-  return found;
-}
-
-function amountOf(node: Element) {
-  const text = node.textContent.replace(/\s+/g, ' ').trim();
-  if (node.childElementCount > 1 || !BALANCE.test(text)) return null;
-  const { width, height, top, bottom, left, right } = node.getBoundingClientRect();
-  const fits = width >= 20 && width <= 220 && height >= 10 && height <= 90;
-  const isAtTop = bottom >= 0 && top <= 165 && left >= 0 && right <= viewportOf(node).width + 4;
-  const cents = Math.round(toRevenueAmount(text) * 100);
-  return fits && isAtTop && cents > 0 ? { cents, area: width * height } : null;
 }
 
 const isHeaderAmount = (node: Element) =>

@@ -55,16 +55,16 @@ export function isFanslyAuthPath(url: string): boolean {
   return /^\/(login|signup|register|auth)(\/|$)/i.test(URL.parse(url)?.pathname ?? '');
 }
 
-export const hasFanslyLoggedInNavigation = (document: Document): boolean =>
-  document.querySelector(
-    '[href*="/messages"], [href*="/notifications"], [href*="/home"], nav a, [class*="nav" i] a',
-  ) !== null;
+export const hasFanslyLoggedInNavigation = (view: PageView): boolean =>
+  view.find('[href*="/messages"], [href*="/notifications"], [href*="/home"], nav a, [class*="nav" i] a')
+    .length > 0;
 
 /** What only a signed-in creator's page shows: a rank and a balance, or one of them beside the navigation. */
-export function hasFanslyAccountChrome({ text, document }: PageView): boolean {
+export function hasFanslyAccountChrome(view: PageView): boolean {
+  const { text } = view;
   const hasRank = RANK.test(text);
   const hasBalance = BALANCE.test(text);
-  return hasRank && hasBalance ? true : (hasRank || hasBalance) && hasFanslyLoggedInNavigation(document);
+  return hasRank && hasBalance ? true : (hasRank || hasBalance) && hasFanslyLoggedInNavigation(view);
 }
 
 const showsLoginForm = (text: string) => /username or email/i.test(text) && /password/i.test(text);
@@ -82,13 +82,13 @@ export function fanslyAuthSnapshot(view: PageView, profile: ProfileIdentity): Fa
 
 /** A loose sign that somebody is signed in. */
 export function loggedInHint(view: PageView): boolean {
-  const { text, document } = view;
+  const { text } = view;
   if (hasFanslyAccountChrome(view)) return true;
   if (showsLoginForm(text)) return false;
-  if (view.composer || document.querySelector('[contenteditable="true"], [role="textbox"], textarea'))
+  if (view.composer || view.find('[contenteditable="true"], [role="textbox"], textarea').length > 0)
     return true;
   const areas = ['messages', 'notifications', 'subscriptions', 'payments', 'bookmarks'];
-  if (document.querySelector(areas.map((area) => `[href*="${area}"]`).join())) return true;
+  if (view.find(areas.map((area) => `[href*="${area}"]`).join()).length > 0) return true;
 
   const hasHandle = HANDLE.test(text);
   const hasFigure = BALANCE.test(text) || RANK.test(text);

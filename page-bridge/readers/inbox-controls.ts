@@ -1,6 +1,7 @@
 /** Where a page leads to its messages, and which badges belong there. */
 import { rectDistance } from '../dom/boxes.ts';
-import type { PageView, SeenElement } from './page-view.ts';
+import type { SeenElement } from '../dom/survey.ts';
+import type { PageView } from './page-view.ts';
 
 const CONTROLS = 'a, button, [role="button"], [role="link"]';
 const NAMES = ['href', 'aria-label', 'title', 'data-testid', 'data-test', 'class'];

@@ -3,7 +3,8 @@ import type { UnreadSource } from '../../shared/fansly/host-messages.ts';
 import { cssColorParts, pseudoContent, type Colour } from '../dom/looks.ts';
 import { numberFromText } from '../dom/texts.ts';
 import { inboxControls, type InboxControls } from './inbox-controls.ts';
-import type { PageView, SeenElement } from './page-view.ts';
+import type { SeenElement } from '../dom/survey.ts';
+import type { PageView } from './page-view.ts';
 
 export interface UnreadSnapshot {
   count: number;
@@ -44,7 +45,7 @@ export function unreadSnapshot(view: PageView): UnreadSnapshot {
     const count = read();
     if (count > 0 || (source === 'title' && titled)) return { count, observed: true, source };
   }
-  return hasMarkAsRead(document)
+  return hasMarkAsRead(view)
     ? { count: 0, observed: true, source: 'mark-read-empty' }
     : { count: 0, observed: false, source: '' };
 }
@@ -103,9 +104,11 @@ const unreadRowFallback = ({ onScreen }: PageView): number =>
     return /unread|new message|unopened|true/i.test(said);
   }).length;
 
-const hasMarkAsRead = (document: Document): boolean =>
-  [...document.querySelectorAll('button, [role="button"]')].some((node) =>
-    /mark as read/i.test(
-      `${node.textContent} ${node.getAttribute('aria-label') ?? ''} ${node.getAttribute('title') ?? ''}`,
-    ),
-  );
+const hasMarkAsRead = (view: PageView): boolean =>
+  view
+    .find('button, [role="button"]')
+    .some((node) =>
+      /mark as read/i.test(
+        `${node.textContent} ${node.getAttribute('aria-label') ?? ''} ${node.getAttribute('title') ?? ''}`,
+      ),
+    );
