@@ -24,6 +24,7 @@ interface LongList {
 const LONG = 30;
 /** From here on, entries are searched by halves instead of one by one. */
 const VERY_LONG = 200;
+const SAMPLES = 12;
 
 export function surveyPage(document: Document): Survey {
   const { height } = viewportOf(document);
@@ -61,25 +62,32 @@ function entriesOnScreen(children: HTMLCollection, height: number): Element[] {
   return near.length > 0 ? near : [...children].filter(isWanted);
 }
 
-/** The entries of a list that goes down the page, or up. Of any other order it finds nothing. */
+/** The entries of a list that goes down the page, or up. Of any other order it answers none. */
 function entriesNearScreen(children: HTMLCollection, height: number): Element[] {
-  const boxAt = (index: number) => children[index]!.getBoundingClientRect();
-  const goesUp = boxAt(0).top > boxAt(children.length - 1).top;
-  const at = (position: number) => (goesUp ? children.length - 1 - position : position);
+  const last = children.length - 1;
+  const topAt = (index: number) => children[index]!.getBoundingClientRect().top;
+  const goesUp = topAt(0) > topAt(last);
+  const at = (position: number) => children[goesUp ? last - position : position]!;
+  const boxAt = (position: number) => at(position).getBoundingClientRect();
+
+  const samples = Array.from({ length: SAMPLES }, (_, index) =>
+    boxAt(Math.floor((index * last) / (SAMPLES - 1))),
+  );
+  // Hidden entries are nowhere, and can't tell the way.
+  const isInOrder = samples.every(
+    ({ top, height }, index) => height > 0 && top >= (samples[index - 1]?.top ?? -Infinity),
+  );
+  if (!isInOrder) return [];
 
   let first = 0;
   for (let end = children.length; first < end;) {
     const middle = (first + end) >> 1;
-    const { top, bottom } = boxAt(at(middle));
-    // A hidden entry is nowhere, and can't tell the way.
-    if (bottom === 0 && top === 0) return [];
-    if (bottom <= 0) first = middle + 1;
+    if (boxAt(middle).bottom <= 0) first = middle + 1;
     else end = middle;
   }
   const found: Element[] = [];
-  for (let position = first; position < children.length; position += 1) {
-    if (boxAt(at(position)).top >= height) break;
-    found.push(children[at(position)]!);
+  for (let position = first; position <= last && boxAt(position).top < height; position += 1) {
+    found.push(at(position));
   }
   return goesUp ? found.reverse() : found;
 }
