@@ -5,12 +5,14 @@ import type { PageContext } from './context.ts';
 const QUIET_MS = 700;
 const SNAPSHOT_INTERVAL_MS = 6_000;
 const BALANCE_INTERVAL_MS = 350;
+/** The page's own requests come first, and with them the headers that sign ours. */
+const FIRST_READS_MS = 1_000;
 
 interface BootNeeds extends Pick<PageContext, 'window' | 'document' | 'clock' | 'log'> {
   snapshot: () => void;
   observeHeaderRevenueIncrease: () => void;
   inspectPurchaseMutations: (batch: readonly MutationRecord[]) => void;
-  /** What else begins with the page; it may take its time. */
+  /** The first reads of Fansly's API. */
   begin: () => void;
 }
 
@@ -26,7 +28,7 @@ function boot(needs: BootNeeds) {
   const { window, document, clock, log, snapshot, inspectPurchaseMutations, observeHeaderRevenueIncrease } =
     needs;
   log('The page bridge watches this page');
-  needs.begin();
+  clock.after(FIRST_READS_MS, needs.begin);
 
   let quiet: Timer | undefined;
   new MutationObserver((batch) => {

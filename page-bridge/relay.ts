@@ -1,4 +1,5 @@
 /** What the shell can have done in this page. Each request carries an id, and is answered once, with that id. */
+import { pageJobs, type PageJob, type PageJobAnswer } from '../shared/fansly/page-channels.ts';
 import type { PageContext } from './context.ts';
 import type { SendToHost } from './host-messages.ts';
 
@@ -23,57 +24,42 @@ export interface BridgeJobs {
 }
 
 interface RelayRow {
-  channel: string;
-  answer: string;
-  job: (fields: JobFields) => Promise<unknown>;
+  run: (fields: JobFields) => Promise<unknown>;
+  /** Answered in place of a result when the job fails. */
   failure: (reason: string) => object;
 }
 
-const relayTable = (jobs: BridgeJobs): RelayRow[] => [
-  {
-    channel: 'dovra-vault-sync-request',
-    answer: 'dovra-internal-vault-sync-result',
-    job: () => jobs.syncVaultLibraryNow(),
+const relayTable = (jobs: BridgeJobs): Record<PageJob, RelayRow> => ({
+  'vault-sync': {
+    run: () => jobs.syncVaultLibraryNow(),
     failure: (error) => ({ albums: [], items: [], syncedAt: null, error }),
   },
-  {
-    channel: 'dovra-stage-composer',
-    answer: 'dovra-internal-stage-result',
-    job: (fields) => jobs.stageComposer(fields),
+  'stage-composer': {
+    run: (fields) => jobs.stageComposer(fields),
     failure: (reason) => ({ ok: false, reason: reason || 'stage_failed', steps: [] }),
   },
-  {
-    channel: 'dovra-stage-probe-request',
-    answer: 'dovra-internal-stage-probe-result',
-    job: (fields) => jobs.probeStage(fields),
+  'stage-probe': {
+    run: (fields) => jobs.probeStage(fields),
     failure: (reason) => ({ ok: false, reason: reason || 'probe_failed' }),
   },
-  {
-    channel: 'dovra-fan-earnings-request',
-    answer: 'dovra-internal-fan-earnings-result',
-    job: (fields) => jobs.loadFanslyFanEarnings(fields),
+  'fan-earnings': {
+    run: (fields) => jobs.loadFanslyFanEarnings(fields),
     failure: (reason) => ({ ok: false, reason }),
   },
-  {
-    channel: 'dovra-revenue-lab-scan-request',
-    answer: 'dovra-internal-revenue-lab-scan-result',
-    job: ({ force, groupLimit, groupOffset }) =>
+  'revenue-lab-scan': {
+    run: ({ force, groupLimit, groupOffset }) =>
       jobs.scanFanslyRevenueLab({ force: Boolean(force), groupLimit, groupOffset }),
     failure: (reason) => ({ ok: false, reason, groupsScanned: 0, purchases: [] }),
   },
-  {
-    channel: 'dovra-ondi-sync-request',
-    answer: 'dovra-internal-ondi-sync-result',
-    job: ({ force, groupLimit }) => jobs.scanFanslyOndiConversations({ force: Boolean(force), groupLimit }),
+  'ondi-sync': {
+    run: ({ force, groupLimit }) => jobs.scanFanslyOndiConversations({ force: Boolean(force), groupLimit }),
     failure: (reason) => ({ ok: false, reason, groupsChecked: 0, conversations: [] }),
   },
-  {
-    channel: 'dovra-ondi-send-request',
-    answer: 'dovra-internal-ondi-send-result',
-    job: (fields) => jobs.sendOndiActionToFansly(fields),
+  'ondi-send': {
+    run: (fields) => jobs.sendOndiActionToFansly(fields),
     failure: (reason) => ({ ok: false, reason: reason || 'ondi_send_failed' }),
   },
-];
+});
 
 interface RelayNeeds {
   shell: PageContext['shell'];
@@ -82,21 +68,22 @@ interface RelayNeeds {
 }
 
 export function answerRelayJobs({ shell, sendToHost, jobs }: RelayNeeds): void {
-  for (const { channel, answer, job, failure } of relayTable(jobs)) {
-    shell.on(channel, (payload) => void serve(payload));
+  const table = relayTable(jobs);
+  for (const job of Object.keys(table) as PageJob[]) {
+    shell.on(pageJobs[job].request, (payload) => void serve(job, payload));
+  }
 
-    async function serve(payload: unknown) {
-      const { __requestId, ...fields } = (payload ?? {}) as Record<string, unknown>;
-      const requestId = typeof __requestId === 'string' ? __requestId : '';
-      let result: unknown;
-      try {
-        result = await job(fields);
-      } catch (error) {
-        result = failure(error instanceof Error ? error.message : String(error));
-      }
-      // The app window may have asked by itself, past the shell.
-      if (channel === 'dovra-stage-composer') sendToHost('stage-composer-result', { requestId, result });
-      shell.send(answer, { requestId, result });
+  async function serve(job: PageJob, payload: unknown) {
+    const { __requestId, ...fields } = (payload ?? {}) as Record<string, unknown>;
+    const requestId = typeof __requestId === 'string' ? __requestId : '';
+    let result: unknown;
+    try {
+      result = await table[job].run(fields);
+    } catch (error) {
+      result = table[job].failure(error instanceof Error ? error.message : String(error));
     }
+    // The app window may have asked by itself, past the shell.
+    if (job === 'stage-composer') sendToHost('stage-composer-result', { requestId, result });
+    shell.send(pageJobs[job].answer, { requestId, result } satisfies PageJobAnswer);
   }
 }

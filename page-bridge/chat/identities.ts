@@ -77,7 +77,7 @@ export function createChatIdentities({
     return found.length;
   }
 
-  /** The newest 100 groups; null when Fansly refuses them. */
+  /** The newest 100 groups. */
   async function readGroups(priority?: RequestPriority): Promise<unknown> {
     const response = await gateway.dovraFanslyFetch(
       `${site.apiOrigin}${MESSAGING_GROUPS_PATH}?limit=100&offset=0&ngsw-bypass=true`,
@@ -88,7 +88,8 @@ export function createChatIdentities({
         ...(priority !== undefined && { dovraPriority: priority }),
       },
     );
-    return response.ok ? response.json() : null;
+    if (!response.ok) throw new Error(`Fansly refused the groups (${response.status})`);
+    return response.json();
   }
 
   const refresh = joinRunning(async () => {

@@ -3,6 +3,7 @@
  * shell checks what a page sends (desktop/fansly/page-channels.ts); the page trusts the shell.
  */
 import type { OndiMediaItem } from '../desktop-bridge.ts';
+import type { PagePurchaseSignal } from './purchase-text.ts';
 
 /**
  * The jobs that the shell has done in a page. It sends the job's fields and a `__requestId` on `request`; the page
@@ -63,7 +64,7 @@ export interface PagePushes {
 
 /** A page tells the shell, and nothing comes back. */
 export interface PageMessages extends Record<(typeof pageJobs)[PageJob]['answer'], PageJobAnswer> {
-  'dovra:purchase-detected': unknown;
+  'dovra:purchase-detected': PagePurchaseSignal;
 }
 
 export type PageRefusal = { ok: false; reason: string };
