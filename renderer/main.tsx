@@ -8,6 +8,8 @@ import { screenGroups } from './screens.ts';
 import { AppRoot } from './shell/app-root.tsx';
 import { createAppWindow, startAppWindow } from './shell/app-window.ts';
 import { browserEnvironment } from './shell/environment.ts';
+import { PreviewRoot } from './shell/preview/preview-root.tsx';
+import { createPreview } from './shell/preview/preview-window.ts';
 import { readStoredTheme, type PreferencesState } from './shell/state/preferences.ts';
 import { AppErrorBoundary } from './shell/ui/error-boundary.tsx';
 import { WindowsTitleBar } from './shell/ui/title-bar.tsx';
@@ -17,8 +19,10 @@ const theme = readStoredTheme(
   environment.memory,
   () => window.matchMedia('(prefers-color-scheme: light)').matches,
 );
-const app = createAppWindow(environment, theme);
-const groups = screenGroups.map((create) => create(app));
+const query = new URLSearchParams(window.location.search);
+const preview = query.has('marketingPreview') ? createPreview(screenGroups, query) : null;
+const app = preview?.app ?? createAppWindow(environment, theme);
+const groups = preview ? [] : screenGroups.map((create) => create(app));
 
 /** Before the first paint and on every change, so that no frame shows the wrong colours. */
 function showPreferences({ language, theme }: PreferencesState) {
@@ -33,7 +37,7 @@ app.preferences.state.subscribe(showPreferences);
 createRoot(document.getElementById('root')!).render(
   <AppErrorBoundary>
     <WindowsTitleBar bridge={environment.bridge} />
-    <AppRoot app={app} groups={groups} />
+    {preview ? <PreviewRoot preview={preview} /> : <AppRoot app={app} groups={groups} />}
   </AppErrorBoundary>,
 );
-startAppWindow(app, groups, window);
+if (!preview) startAppWindow(app, groups, window);

@@ -352,3 +352,19 @@ test('an owner takes the data along and then deletes the workspace', async () =>
   await page.getByRole('heading', { name: 'Create your Dovra workspace' }).waitFor();
   expect(service.db.value('SELECT count(*) FROM agencies WHERE slug = ?', ['brief-agency'])).toBe(0);
 });
+
+test('the preview shows a screen that works, without an account and without a request', async () => {
+  const page = await openWindow('/favicon.svg');
+  const requests: string[] = [];
+  page.on('request', (request) => requests.push(new URL(request.url()).pathname));
+  await page.goto(`${service.baseUrl}/?marketingPreview&screen=feature-control&theme=light`);
+  const panel = page.getByRole('switch', { name: 'Customer earnings panel: on' });
+  await panel.focus();
+  await page.keyboard.press('Space');
+  await page.getByText('Control center updated.').waitFor();
+  await page.getByRole('switch', { name: 'Customer earnings panel: off' }).waitFor();
+  expect(await page.evaluate(() => document.documentElement.dataset.theme)).toBe('light');
+  await page.reload();
+  await panel.waitFor();
+  expect(requests.filter((path) => /api|socket/.test(path))).toEqual([]);
+});

@@ -18,4 +18,5 @@ export const accountScreens: CreateScreenGroup = () => ({
       Screen: lazyScreen(() => import('./settings/settings-workspace.tsx')),
     },
   ],
+  examples: async () => (await import('./examples.ts')).accountExamples,
 });

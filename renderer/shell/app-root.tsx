@@ -1,4 +1,4 @@
-import { lazy, Suspense, useDeferredValue } from 'react';
+import { lazy, Suspense, useDeferredValue, type ReactNode } from 'react';
 import { useStore } from 'zustand';
 import type { AppWindow } from './app-window.ts';
 import type { ScreenGroup } from './screen-group.ts';
@@ -18,14 +18,21 @@ interface AppRootProps {
 }
 
 export function AppRoot({ app, groups }: AppRootProps) {
+  return (
+    <AppSurroundings app={app}>
+      <CurrentScreen groups={groups} />
+    </AppSurroundings>
+  );
+}
+
+/** What every screen finds around it: the look, the texts and the window's state. */
+export function AppSurroundings({ app, children }: { app: AppWindow; children: ReactNode }) {
   const { language, theme } = useStore(app.preferences.state);
   return (
     <Look theme={theme}>
       <TextsProvider language={language}>
         <AppWindowProvider value={app}>
-          <Suspense fallback={<WorkspaceLoadingScreen />}>
-            <CurrentScreen groups={groups} />
-          </Suspense>
+          <Suspense fallback={<WorkspaceLoadingScreen />}>{children}</Suspense>
         </AppWindowProvider>
       </TextsProvider>
     </Look>

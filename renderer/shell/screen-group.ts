@@ -25,6 +25,16 @@ export interface ScreenGroup {
    * another user or agency. The desktop shell's signals are subscribed to here, at `app.environment.bridge`.
    */
   whileSignedIn?(identity: Identity): (() => void) | void;
+  /** What preview mode shows of the group. Only loaded there. */
+  examples?(): Promise<Examples>;
+}
+
+/** Built-in data, with which a group's screens can be looked at without an account. */
+export interface Examples {
+  /** The service's answers to the screens' requests, by method and path: `GET /api/dashboard`. */
+  answers?: Record<string, unknown>;
+  /** What the address can ask for by `screen=`: a view as it is, or a screen of its own. */
+  screens: Record<string, ViewId | ComponentType>;
 }
 
 export interface View {

@@ -1,0 +1,9 @@
+import { lazyScreen, type Examples } from '../shell/screen-group.ts';
+
+export const accountExamples: Examples = {
+  screens: {
+    'feature-control': lazyScreen(() => import('./settings/settings-workspace.tsx'), {
+      initialTab: 'features',
+    }),
+  },
+};
