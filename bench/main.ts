@@ -9,7 +9,6 @@ import { benchCloud } from './cloud.ts';
 import { type Bench, benchCore, benchStart } from './core.ts';
 import { benchFans } from './fans.ts';
 import { type Result, holds } from './measure.ts';
-import { benchPageBridge } from './page-bridge.ts';
 import { benchPlatform } from './platform.ts';
 import { benchPurchases } from './purchases.ts';
 import { benchRenderer } from './renderer.ts';
@@ -26,7 +25,6 @@ const groups: Record<string, (bench: Bench) => Promise<Result[]>> = {
   renderer: benchRenderer,
   agent: benchAgent,
   platform: benchPlatform,
-  'page-bridge': benchPageBridge,
 };
 
 if (process.argv[2] === 'serve-bare-route') serveBareRoute(process.argv[3]!);
