@@ -16,6 +16,8 @@ interface RealAppOptions {
   localSites?: LocalSites;
   http?: typeof fetch;
   internalToken?: string;
+  /** Settings of the shell. */
+  env?: Record<string, string>;
 }
 
 export interface RealApp {
@@ -27,7 +29,7 @@ export interface RealApp {
 }
 
 export function createRealApp(options: RealAppOptions) {
-  const { userData, sites, script, localSites, http = fetch, internalToken } = options;
+  const { userData, sites, script, localSites, http = fetch, internalToken, env } = options;
   spareSystem(userData);
   const platform = createChromiumPlatform({
     appName: 'Dovra',
@@ -38,7 +40,7 @@ export function createRealApp(options: RealAppOptions) {
   const app = createDesktopApp({
     platform,
     configuration: readConfiguration({ CRM_APP_URL: sites.appUrl, DOVRA_INTERNAL_API_TOKEN: internalToken }),
-    env: { CRM_SKIP_SERVER: '1' },
+    env: { CRM_SKIP_SERVER: '1', ...env },
     clock: systemClock,
     http,
     system: process.platform,

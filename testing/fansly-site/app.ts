@@ -38,6 +38,8 @@ interface Options {
   script?: FanslyPageScript;
   /** An earlier app's folder, to start again on it. */
   userData?: string;
+  /** Settings of the shell. */
+  env?: Record<string, string>;
 }
 
 export interface AppOnFansly {
@@ -56,7 +58,7 @@ export interface AppOnFansly {
 const pageBridge: FanslyPageScript = { source: bridge, address: 'file:///page-bridge' };
 
 export async function startAppOnFansly(options: Options = {}): Promise<AppOnFansly> {
-  const { creators: wanted = 1, script = pageBridge, userData = temporaryFolder() } = options;
+  const { creators: wanted = 1, script = pageBridge, userData = temporaryFolder(), env } = options;
   const site = await startFanslySite();
   onTestFinished(() => site.close());
   const service = await startTestService({ clock: runningClock(), http: site.fetch });
@@ -67,6 +69,7 @@ export async function startAppOnFansly(options: Options = {}): Promise<AppOnFans
     script,
     internalToken,
     localSites: site.localSites,
+    env,
     http: site.fetch,
   });
   await app.start([]);
