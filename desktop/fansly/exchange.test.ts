@@ -56,6 +56,7 @@ test('only the page that was asked answers, on the channel of the job, from Fans
   clock.advance(45_000);
   page.sends(answerChannel, reply);
   expect(await answer).toEqual({ lost: 'timeout' });
+  expect(page.takenBack).toEqual(['dovra-ondi-sync-request']);
 });
 
 test('a page that has gone is not waited for', async () => {

@@ -56,7 +56,8 @@ export function createPageExchange(channels: Pick<PageChannels, 'listen'>, clock
         ];
         const timer = clock.after(timeoutMs, () => settle({ lost: 'timeout' }));
         waiting.set(id, { page, job, settle });
-        page.send(pageJobs[job].request, { ...fields, __requestId: id });
+        // A page that still loads would else begin when nobody waits any more, and send a message twice.
+        ends.push(page.send(pageJobs[job].request, { ...fields, __requestId: id }));
 
         function settle(answer: PageAnswer) {
           waiting.delete(id);

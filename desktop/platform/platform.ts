@@ -114,8 +114,11 @@ export interface Page extends Events<PageEvents> {
   readonly url: string;
   readonly title: string;
   readonly alive: boolean;
-  /** A message to the script that the shell placed into the page. Dropped when the page has gone. */
-  send(channel: string, payload?: unknown): void;
+  /**
+   * A message to the script that the shell placed into the page. Dropped when the page has gone. A page that still loads
+   * hears it later; until then it can be taken back.
+   */
+  send(channel: string, payload?: unknown): Release;
   /** Runs a script in the page itself, as if the user had caused it, and answers its (awaited) value. */
   run<Value = unknown>(script: string): Promise<Value>;
   /**

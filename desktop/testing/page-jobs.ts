@@ -7,11 +7,12 @@ export type JobFields = Record<string, unknown>;
 export function doesJob(page: FakePage, job: PageJob, work: (fields: JobFields) => unknown) {
   const send = page.send.bind(page);
   page.send = (channel, payload) => {
-    send(channel, payload);
-    if (channel !== pageJobs[job].request) return;
+    const release = send(channel, payload);
+    if (channel !== pageJobs[job].request) return release;
     const { __requestId: requestId, ...fields } = payload as JobFields;
     void Promise.resolve(work(fields)).then((result) =>
       page.sends(pageJobs[job].answer, { requestId, result }),
     );
+    return release;
   };
 }

@@ -110,7 +110,8 @@ function tell<Name extends keyof EmbeddedPageEvents>(
 async function obey(page: ChromiumPage, order: PageCommand): Promise<void> {
   switch (order.type) {
     case 'send':
-      return page.send(order.channel, order.payload);
+      page.send(order.channel, order.payload);
+      return;
     case 'load':
       // The element's page event tells of a failure. The guard holds as for a link in the page.
       if (URL.canParse(order.url) && page.guard.navigate(order.url) === 'allow')

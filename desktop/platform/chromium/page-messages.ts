@@ -1,6 +1,6 @@
 /** The platform's end of the lines to the scripts in one page. It knows each document that speaks by the engine's word. */
 import { z } from 'zod';
-import type { Sender } from '../platform.ts';
+import type { Release, Sender } from '../platform.ts';
 import type { LinkAnswer, LinkNames, PageLink, Scope } from './client/link-protocol.ts';
 import type { ProtocolSession } from './connection.ts';
 
@@ -65,11 +65,16 @@ export class PageMessages {
     });
   }
 
-  send(scope: Scope, channel: string, payload: unknown) {
+  /** Answers how to take the message back, which works while it waits. */
+  send(scope: Scope, channel: string, payload: unknown): Release {
+    const message: Parameters<PageLink['deliver']> = [scope, channel, payload];
     const link = this.#document?.link;
-    if (link) return this.#call(link, 'deliver', scope, channel, payload);
-    this.#waiting.push([scope, channel, payload]);
+    if (link) this.#call(link, 'deliver', ...message);
+    else this.#waiting.push(message);
     if (this.#waiting.length > MAX_WAITING) this.#waiting.shift();
+    return () => {
+      this.#waiting = this.#waiting.filter((other) => other !== message);
+    };
   }
 
   #receive(text: string, document: TopDocument) {

@@ -149,12 +149,12 @@ export class ChromiumPage extends Emitter<InnerPageEvents> implements HiddenPage
     return this.#navigation.url;
   }
 
-  send(channel: string, payload?: unknown): void {
-    this.sendTo('shell', channel, payload);
+  send(channel: string, payload?: unknown): Release {
+    return this.sendTo('shell', channel, payload);
   }
 
-  sendTo(scope: Scope, channel: string, payload: unknown): void {
-    if (this.alive) this.#messages.send(scope, channel, payload);
+  sendTo(scope: Scope, channel: string, payload: unknown): Release {
+    return this.alive ? this.#messages.send(scope, channel, payload) : () => undefined;
   }
 
   async run<Value = unknown>(script: string): Promise<Value> {

@@ -227,6 +227,27 @@ test('a hidden page runs at full speed, takes clicks, and comes back after a cra
   expect(await page.run('1 + 1')).toBe(2);
 });
 
+test('a message to a page that has yet to load is kept for its script, or taken back', async () => {
+  const url = await serve({ '/': 'Page' });
+  const platform = await startPlatform();
+  const heard: unknown[] = [];
+  platform.messages.listen('heard', (payload) => heard.push(payload));
+  const source = `pageHost.on('say', (payload) => pageHost.send('heard', payload))`;
+  const page = await platform.openHiddenPage({
+    partition: 'persist:a',
+    width: 800,
+    height: 600,
+    guard: open,
+    script: { source },
+  });
+  page.send('say', 'kept');
+  page.send('say', 'taken back')();
+  page.send('say', 'last');
+  await page.load(url('page'));
+  await vi.waitFor(() => expect(heard).toContain('last'));
+  expect(heard).toEqual(['kept', 'last']);
+});
+
 test('an embedded page may copy, may not ask for permissions, and asks questions in its own name', async () => {
   const url = await serve({
     '/': (_request, response) =>

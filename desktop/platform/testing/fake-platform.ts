@@ -43,6 +43,7 @@ export class FakePage extends Emitter<PageEvents> implements HiddenPage {
   alive = true;
   /** What the shell sent to the page. */
   readonly sent: SentMessage[] = [];
+  readonly takenBack: string[] = [];
   readonly clicks: { x: number; y: number }[] = [];
   readonly scripts: string[] = [];
   readonly observers = new Set<NetworkObserver>();
@@ -63,8 +64,9 @@ export class FakePage extends Emitter<PageEvents> implements HiddenPage {
     super();
   }
 
-  send(channel: string, payload?: unknown): void {
+  send(channel: string, payload?: unknown): Release {
     if (this.alive) this.sent.push({ channel, payload });
+    return () => this.takenBack.push(channel);
   }
 
   async run<Value>(script: string): Promise<Value> {
