@@ -2,10 +2,11 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { systemClock } from '../server/base/clock.ts';
 import { desktopStateRows } from '../server/cloud/desktop-state-export.ts';
 import { createHydrateDesktopState } from '../server/cloud/desktop-state-load.ts';
-import { readEnvelope } from '../server/cloud/desktop-state-reader.ts';
+import { type ReceivedState, readEnvelope } from '../server/cloud/desktop-state-reader.ts';
 import { desktopStateTables } from '../server/cloud/workspace-tables.ts';
-import { type Store, openDatabase } from '../server/store/database.ts';
+import { type Store, type Value, openDatabase } from '../server/store/database.ts';
 import { prepareDatabase } from '../server/store/prepare.ts';
+import { dropRunningTotals } from '../server/store/running-totals.ts';
 import { agencyId } from './agency.ts';
 import type { Bench } from './core.ts';
 import type { Result } from './measure.ts';
@@ -18,17 +19,14 @@ export async function benchCloud({ big }: Pick<Bench, 'big'>): Promise<Result[]>
   const file = openDatabase(big.path, { readonly: true });
   const state = await desktopStateRows(file, agencyId);
 
-  const db = openDatabase(':memory:');
-  prepareDatabase(db, {
-    clock: systemClock,
-    log: { info() {}, warn() {}, error() {} },
-    skipLegacyImport: true,
-  });
-  db.run("INSERT INTO agencies (id, name, slug) VALUES (?, 'Benchmark', 'benchmark')", [agencyId]);
-  const load = await watch(async () => {
-    const envelope = await readEnvelope(new Blob(['{"revision":1,"state":', state, '}']).stream());
-    await createHydrateDesktopState(db)(agencyId, envelope.state!);
-  });
+  const receive = async () =>
+    (await readEnvelope(new Blob(['{"revision":1,"state":', state, '}']).stream())).state!;
+  const received = await receive();
+  const bareDb = emptyDatabase();
+  const bare = await watch(() => insertRows(bareDb, received));
+  bareDb.close();
+  const db = emptyDatabase();
+  const load = await watch(async () => createHydrateDesktopState(db)(agencyId, await receive()));
   const save = await watch(() => desktopStateRows(db, agencyId));
   const plain = await watch(() => stringifyRows(db));
   file.close();
@@ -41,6 +39,12 @@ export async function benchCloud({ big }: Pick<Bench, 'big'>): Promise<Result[]>
       ratio: load.pause / load.total,
       limit: { atMost: 0.25 },
       details: `${seconds(load.pause)} of ${seconds(load.total)}, ${size}`,
+    },
+    {
+      name: 'Load of the big workspace: the whole, against parsing its rows and inserting them one by one',
+      ratio: load.total / bare.total,
+      limit: { atMost: 2 },
+      details: `${seconds(load.total)} against ${seconds(bare.total)}`,
     },
     {
       name: 'Export of the big workspace: its longest pause, against writing it in one go from objects',
@@ -69,6 +73,31 @@ async function watch(work: () => unknown): Promise<{ total: number; pause: numbe
   await new Promise((resolve) => setTimeout(resolve, 20));
   delay.disable();
   return { total, pause: delay.max / 1e6 };
+}
+
+function emptyDatabase(): Store {
+  const db = openDatabase(':memory:');
+  const log = { info() {}, warn() {}, error() {} };
+  prepareDatabase(db, { clock: systemClock, log, skipLegacyImport: true });
+  db.run("INSERT INTO agencies (id, name, slug) VALUES (?, 'Benchmark', 'benchmark')", [agencyId]);
+  return db;
+}
+
+/** Nothing but the rows: no references are checked and no totals kept. */
+function insertRows(db: Store, state: ReceivedState): void {
+  db.pragma('foreign_keys = OFF');
+  dropRunningTotals(db);
+  db.transaction(() => {
+    for (const [key, table] of desktopStateTables) {
+      db.run(`DELETE FROM ${table}`);
+      let sql = '';
+      for (const row of state.rows(key) as Iterable<Record<string, Value>>) {
+        const names = Object.keys(row);
+        sql ||= `INSERT INTO ${table} (${names.join()}) VALUES (${names.map(() => '?').join()})`;
+        db.run(sql, Object.values(row));
+      }
+    }
+  });
 }
 
 /** The obvious way, a thousand rows at a time so that they fit into memory. */
