@@ -27,8 +27,14 @@ function start(env: NodeJS.ProcessEnv, ...options: string[]): { child: ChildProc
 
 test('a stray failure in the background ends nothing; a signal does, in order', async () => {
   const port = String(await freePort());
-  const stray = `setInterval(() => Promise.reject(new Error('stray')), 100)`;
-  const { child, printed } = start({ PORT: port }, '--import', `data:text/javascript,${stray}`);
+  // Only what fails after the start is meant.
+  const stray = `process.on('newListener', (event) => event === 'uncaughtException' &&
+    setInterval(() => Promise.reject(new Error('stray')), 100))`;
+  const { child, printed } = start(
+    { PORT: port },
+    '--import',
+    `data:text/javascript,${encodeURIComponent(stray)}`,
+  );
   await expect
     .poll(printed, { timeout: 20_000 })
     .toMatch(/Dovra running at http:\/\/localhost:\d+\n[^]*stray/);

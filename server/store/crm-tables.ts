@@ -94,6 +94,8 @@ export const creatorMetrics = table(
 
 /** A fan's handle in the form in which handles are compared. Queries must use this very text to use its index. */
 export const FAN_HANDLE_KEY = `LOWER(TRIM(handle, '@'))`;
+/** The same for the display name, whose blanks count as one wherever there are several. */
+export const FAN_NAME_KEY = `LOWER(TRIM(REPLACE(REPLACE(REPLACE(display_name, '  ', ' '), '  ', ' '), '  ', ' ')))`;
 
 /** A customer of one creator. The same person is a separate fan for each creator. */
 export const fans = table(
@@ -122,6 +124,7 @@ export const fans = table(
     indexes: {
       idx_fans_creator_platform_handle: '(creator_id, platform, handle)',
       idx_fans_creator_handle_key: `(creator_id, ${FAN_HANDLE_KEY})`,
+      idx_fans_creator_name_key: `(creator_id, ${FAN_NAME_KEY})`,
       idx_fans_creator_spend: '(creator_id, total_spend_cents DESC, updated_at DESC)',
       idx_fans_spend: '(total_spend_cents DESC, updated_at DESC, id)',
       idx_fans_creator_created: '(creator_id, created_at)',

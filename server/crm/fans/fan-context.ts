@@ -52,7 +52,7 @@ function fanByHandle(db: Reader, creatorId: number, handle: string): FanRow | un
        SELECT id FROM fans WHERE creator_id = @creatorId AND ${hasHandle(handle)}
        UNION SELECT fan_id FROM fan_aliases WHERE ${hasHandle(handle)})
      LIMIT 2`,
-    { creatorId, handle },
+    { creatorId, name: handle },
   );
   return fans.length === 1 ? fans[0] : undefined;
 }

@@ -262,6 +262,16 @@ describe('one sale seen live and read from its message', () => {
   });
 });
 
+test('a handle beyond A to Z is one fan however it is written', async () => {
+  await buy({ sourceHash: '1', fan: { platformFanId: '700300', handle: '@Åsa' } });
+  const { fan } = await buy({ sourceHash: '2', fan: { platformFanId: 'handle:åsa', handle: 'åsa' } });
+  expect(fan).toMatchObject({ platform_fan_id: '700300', total_spend_cents: 3000 });
+  const context = await owner.get(
+    `/api/fan-context?creatorId=${creatorId}&handle=${encodeURIComponent('ÅSA')}`,
+  );
+  expect(context.body).toMatchObject({ matched: true, fan: { platformFanId: '700300' } });
+});
+
 test('one notice text from two creators is two sales', async () => {
   const first = creatorId;
   const notice = { sourceHash: 'fansly:text', type: 'tip' };
