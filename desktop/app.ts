@@ -24,6 +24,11 @@ import { answerPartitionRequests } from './sessions/requests.ts';
 import { scheduleStageProbeIfRequested } from './stage-probe/harness.ts';
 import { readProbeSettings } from './stage-probe/settings.ts';
 import { reportStartupFailure } from './startup-failure.ts';
+import { updateFeed, releaseKey } from './updater/feed-settings.ts';
+import { createInstallation } from './updater/installation.ts';
+import { createReleaseFeed } from './updater/release-feed.ts';
+import { answerUpdateRequests } from './updater/requests.ts';
+import { createUpdater, getUpdateChannel } from './updater/updater.ts';
 import { createWindowChannels, nothing } from './window/channels.ts';
 import { createMainWindow } from './window/main-window.ts';
 import { answerWindowRequests } from './window/requests.ts';
@@ -108,6 +113,26 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
   });
   const channels = createWindowChannels({ messages: platform.messages, senders, log });
   answerWindowRequests(channels, { mainWindow, system, userDataPath, appVersion: options.appVersion });
+  const updater = createUpdater({
+    clock,
+    log,
+    appVersion: options.appVersion,
+    packaged,
+    channel: getUpdateChannel(system, process.arch),
+    enabled: env.DOVRA_DISABLE_AUTO_UPDATES !== '1',
+    feed: createReleaseFeed({
+      http,
+      address: updateFeed,
+      publicKey: releaseKey,
+    }),
+    installation: createInstallation(options.appRoot),
+    publish: (state) => mainWindow.push('updater:state', state),
+    restart() {
+      platform.relaunch();
+      void quit();
+    },
+  });
+  answerUpdateRequests(channels, updater);
   const service = createServiceClient(configuration, http);
   answerPartitionRequests(channels, { platform, site, service, copyFanslySession, log });
   const creators = createCreatorDirectory(service);
@@ -163,6 +188,9 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
 
     const window = await mainWindow.createWindow();
     window.on('closed', () => void quit());
+    window.on('focused', () => updater.checkForUpdatesWhenDue());
+    platform.on('resume', () => void clock.after(3_000, () => updater.checkForUpdatesWhenDue()));
+    updater.configureAutoUpdates();
     scheduleStageProbeIfRequested({
       ...operations,
       settings: readProbeSettings(env, userDataPath),
@@ -200,8 +228,10 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     cacheMaintenance.stop();
     backgroundRuntime.stop();
     sessions.stop();
+    updater.stop();
     // The service saves the last change while the browser puts the newest sign-ins on disk.
     await Promise.all([supervisor.stop(), platform.close()]);
+    await updater.finishInstallation();
   }
 
   return { start, quit };

@@ -6,8 +6,30 @@ export interface WindowState {
   minimized: boolean;
 }
 
+export type UpdateStatus =
+  | 'development'
+  | 'idle'
+  | 'unsupported'
+  | 'checking'
+  | 'available'
+  | 'up-to-date'
+  | 'downloading'
+  | 'downloaded'
+  | 'installing'
+  | 'error';
+
 export interface UpdateState {
-  status: string;
+  status: UpdateStatus;
+  currentVersion: string;
+  /** What the feed offers; null when it has nothing newer. */
+  availableVersion: string | null;
+  /** How much is downloaded, 0 to 100. */
+  percent: number;
+  error: string | null;
+  /** The feed's part for this machine; null when it has none. */
+  channel: string | null;
+  /** When the last check began, in milliseconds since the epoch. */
+  lastCheckedAt: number | null;
 }
 
 /** The switches of this device, in the order in which the settings show them. */

@@ -1,5 +1,6 @@
 import { productLinks } from '../../../shared/product.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
+import { DesktopUpdatePanel } from '../../shell/updates/update-panel.tsx';
 import { BrandLogo } from '../../shell/ui/brand.tsx';
 import { usePreferences } from '../../shell/window-context.tsx';
 import { Row, Rows, Section } from './section.tsx';
@@ -17,7 +18,9 @@ export function AboutSection() {
             'The update control below shows live when a verified new version is available for this device.',
             'Uppdateringskontrollen nedan visar live om en verifierad ny version finns för den här enheten.',
           )}
-        />
+        >
+          <DesktopUpdatePanel />
+        </Row>
         <Row
           label={t('supportEmail')}
           value={<a href={`mailto:${productLinks.support}`}>{productLinks.support}</a>}

@@ -13,3 +13,6 @@ export { default as IconSparkles } from '@tabler/icons-react/icons/IconSparkles'
 export { default as IconSun } from '@tabler/icons-react/icons/IconSun';
 export { default as IconUsers } from '@tabler/icons-react/icons/IconUsers';
 export { default as IconX } from '@tabler/icons-react/icons/IconX';
+export { default as IconDownload } from '@tabler/icons-react/icons/IconDownload';
+export { default as IconRefresh } from '@tabler/icons-react/icons/IconRefresh';
+export { default as IconRotate } from '@tabler/icons-react/icons/IconRotate';

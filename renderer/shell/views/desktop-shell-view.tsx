@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { viewsOf, type ScreenGroup } from '../screen-group.ts';
 import { isOwner } from '../state/session.ts';
 import { useTexts } from '../texts/texts.tsx';
+import { DesktopUpdatePanel } from '../updates/update-panel.tsx';
 import { LoadFailure } from '../ui/load-failure.tsx';
 import { useAppWindow, useAuth, useCreators } from '../window-context.tsx';
 import { openView } from './access.ts';
@@ -16,7 +17,8 @@ import { WelcomeTour } from './welcome-tour.tsx';
 /** The signed-in window: the rail, the current view's screen, and what lies over them. */
 export default function DesktopShellView({ groups }: { groups: readonly ScreenGroup[] }) {
   const views = useMemo(() => viewsOf(groups), [groups]);
-  const { navigation, workspace } = useAppWindow();
+  const { navigation, notices, workspace } = useAppWindow();
+  const sessionsEnded = useStore(notices.state, ({ sessions }) => sessions.length > 0);
   const { say } = useTexts();
   const { agency } = useAuth();
   const creators = useCreators();
@@ -35,7 +37,7 @@ export default function DesktopShellView({ groups }: { groups: readonly ScreenGr
     <div className={styles.shell}>
       <Rail views={views} current={current} />
       <main className={styles.work} tabIndex={-1}>
-        <SessionNotice />
+        {sessionsEnded ? <SessionNotice /> : <DesktopUpdatePanel noticeOnly />}
         {creators.status === 'failed' && (
           <LoadFailure flush onRetry={() => workspace.loadCreators()}>
             {say('Your creators could not be loaded.', 'Modellerna kunde inte laddas.')}
