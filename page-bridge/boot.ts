@@ -5,8 +5,8 @@ import type { PageContext } from './context.ts';
 const QUIET_MS = 700;
 const SNAPSHOT_INTERVAL_MS = 6_000;
 const BALANCE_INTERVAL_MS = 350;
-/** The page's own requests come first, and with them the headers that sign ours. */
-const FIRST_READS_MS = 1_000;
+/** When the gateway lets work of our own begin. */
+const FIRST_READS_MS = 1_100;
 
 interface BootNeeds extends Pick<PageContext, 'window' | 'document' | 'clock' | 'log'> {
   snapshot: () => void;

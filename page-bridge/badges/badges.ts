@@ -3,13 +3,11 @@ import type { Timer } from '../../shared/clock.ts';
 import type { ChatIdentities } from '../chat/identities.ts';
 import type { OpenChat } from '../chat/open-chat.ts';
 import type { PageContext } from '../context.ts';
-import { collectDeepNodes } from '../dom/deep-nodes.ts';
 import type { Gateway } from '../gateway/gateway.ts';
 import { isMessagesView } from '../readers/chat.ts';
 import { viewPage } from '../readers/page-view.ts';
 import type { ReadFanEarningsPages } from '../scans/earnings-pages.ts';
 import { injectFanSpendTagStyles, upsertFanSpendTag } from './drawing.ts';
-import { BADGES } from './labels.ts';
 import { createSpendLoads, type SpendLoads } from './spend-loads.ts';
 import { activeConversationTagTarget, visibleConversationTagTargets } from './targets.ts';
 
@@ -34,6 +32,7 @@ export function createSpendBadges(needs: BadgeNeeds): SpendBadges {
   const { document, clock, identities, openChat } = needs;
   const loads = createSpendLoads({ ...needs, onChange: () => scheduleFanSpendTagRender() });
   let pending: Timer | undefined;
+  let shown = new Set<Element>();
 
   function scheduleFanSpendTagRender(delayMs = 90) {
     pending?.cancel();
@@ -46,10 +45,9 @@ export function createSpendBadges(needs: BadgeNeeds): SpendBadges {
     if (isMessagesView(view)) {
       injectFanSpendTagStyles(document);
       void identities.refreshMessagingIdentities();
-      const hasComposer = view.composer !== null;
-      const header = activeConversationTagTarget({ document, identities, openChat, hasComposer });
+      const header = activeConversationTagTarget(view, identities, openChat);
       // All is read before anything is drawn, or the page would be laid out anew for each fan.
-      const targets = [...(header ? [header] : []), ...visibleConversationTagTargets(document, identities)];
+      const targets = [...(header ? [header] : []), ...visibleConversationTagTargets(view, identities)];
       for (const target of targets) {
         const { accountId } = target.identity;
         const spend = loads.get(accountId);
@@ -60,7 +58,8 @@ export function createSpendBadges(needs: BadgeNeeds): SpendBadges {
         }
       }
     }
-    for (const element of collectDeepNodes(BADGES, document)) if (!drawn.has(element)) element.remove();
+    for (const element of shown) if (!drawn.has(element)) element.remove();
+    shown = drawn;
   }
 
   return { ...loads, scheduleFanSpendTagRender };

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it, test } from 'vitest';
 import type { FanIdentity } from '../chat/messaging-groups.ts';
+import { viewPage } from '../readers/page-view.ts';
 import { layOutPage } from '../testing/laid-out-page.ts';
 import { upsertFanSpendTag } from './drawing.ts';
 import { identityLabelScore } from './labels.ts';
@@ -39,20 +40,21 @@ it("finds the rows on screen by their links, one for each fan, and the open chat
     ${row(230, 'Kim', '/messages/1000002?x')} ${row(900, 'Low', '/messages/1000003')}
     <a href="/user70000001000002" at="600 60 200 40"><strong at="640 60 60 20">Kim</strong></a>`);
   const identities = cache(sam, kim, low);
-  expect(labels(visibleConversationTagTargets(document, identities))).toEqual([
+  expect(labels(visibleConversationTagTargets(viewPage(document), identities))).toEqual([
     ['Sam', 'STRONG', 'Sam'],
     ['Kim', 'STRONG', 'Kim'],
   ]);
   const openChat = { resolveActiveGroupId: () => kim.groupId };
-  const header = activeConversationTagTarget({ document, identities, openChat, hasComposer: true });
-  expect(header?.label.getBoundingClientRect().top).toBe(60);
-  expect(activeConversationTagTarget({ document, identities, openChat, hasComposer: false })).toBeNull();
+  const header = () => activeConversationTagTarget(viewPage(document), identities, openChat);
+  expect(header()).toBeNull();
+  document.body.insertAdjacentHTML('beforeend', '<textarea at="500 740 500 40"></textarea>');
+  expect(header()?.label.getBoundingClientRect().top).toBe(60);
 });
 
 it('finds rows without links by the longest name in them, also after they have a badge', () => {
   const [ann, anna] = [fan('1000001', 'Anna'), fan('1000002', 'Anna Maria')];
   const document = layOutPage(`${row(110, 'Anna Maria')} ${row(170, 'Anna')}`);
-  const find = () => visibleConversationTagTargets(document, cache(ann, anna));
+  const find = () => visibleConversationTagTargets(viewPage(document), cache(ann, anna));
   const [target] = find();
   expect(target?.identity).toBe(anna);
   upsertFanSpendTag(target!, {

@@ -2,8 +2,7 @@
 import type { ChatIdentities } from '../chat/identities.ts';
 import type { FanIdentity } from '../chat/messaging-groups.ts';
 import type { OpenChat } from '../chat/open-chat.ts';
-import { viewportOf } from '../dom/boxes.ts';
-import { collectDeepNodes } from '../dom/deep-nodes.ts';
+import type { PageView } from '../readers/page-view.ts';
 import {
   bestLabel,
   fanSpendIdentityKeys,
@@ -44,8 +43,8 @@ export function messageGroupIdFromNode(element: Element): string {
   return '';
 }
 
-export function visibleConversationTagTargets(document: Document, identities: Identities): BadgeTarget[] {
-  const { width, height } = viewportOf(document);
+export function visibleConversationTagTargets(view: PageView, identities: Identities): BadgeTarget[] {
+  const { width, height } = view.viewport;
   const targets = new Map<string, BadgeTarget>();
   const isFull = () => targets.size >= FAN_SPEND_TAG_VISIBLE_LIMIT;
   const add = (row: Element, identity: FanIdentity) => {
@@ -53,7 +52,7 @@ export function visibleConversationTagTargets(document: Document, identities: Id
     if (label) targets.set(identity.accountId, { identity, label: label.element, placement: 'list' });
   };
 
-  for (const link of collectDeepNodes(LINKS, document)) {
+  for (const link of view.find(LINKS)) {
     if (isFull()) break;
     const identity = identities.get(messageGroupIdFromNode(link));
     if (!identity?.verified || targets.has(identity.accountId)) continue;
@@ -68,7 +67,7 @@ export function visibleConversationTagTargets(document: Document, identities: Id
     .map((identity) => ({ identity, keys: fanSpendIdentityKeys(identity) }))
     .filter(({ keys }) => keys.length > 0)
     .sort((a, b) => longest(b.keys) - longest(a.keys));
-  for (const row of collectDeepNodes(ROWS, document)) {
+  for (const row of view.find(ROWS)) {
     if (isFull()) break;
     const box = row.getBoundingClientRect();
     const isRow = box.width >= 180 && box.height >= 36 && box.height <= 150 && box.left <= 0.7 * width;
@@ -87,19 +86,16 @@ const names = (text: string, key: string) =>
     ? text.includes(key)
     : text === key || text.startsWith(`${key} `) || text.includes(`@${key}`);
 
-interface HeaderNeeds {
-  document: Document;
-  identities: Identities;
-  openChat: OpenChat;
-  hasComposer: boolean;
-}
-
-export function activeConversationTagTarget(needs: HeaderNeeds): BadgeTarget | null {
-  const { document, identities, openChat, hasComposer } = needs;
-  const identity = hasComposer ? identities.get(openChat.resolveActiveGroupId()) : undefined;
+export function activeConversationTagTarget(
+  view: PageView,
+  identities: Identities,
+  openChat: OpenChat,
+): BadgeTarget | null {
+  const identity = view.composer ? identities.get(openChat.resolveActiveGroupId()) : undefined;
   if (!identity?.verified) return null;
-  const { width, height } = viewportOf(document);
-  const inHeader = collectDeepNodes(HEADERS, document)
+  const { width, height } = view.viewport;
+  const inHeader = view
+    .find(HEADERS)
     .filter((root) => {
       const box = root.getBoundingClientRect();
       const isHigh = box.top >= 35 && box.top <= Math.min(235, 0.36 * height);
@@ -108,6 +104,6 @@ export function activeConversationTagTarget(needs: HeaderNeeds): BadgeTarget | n
     .map((root) => findFanSpendLabel(root, identity, 'header'))
     .filter((label): label is Label => label !== null)
     .reduce<Label | null>((best, label) => (best && best.score >= label.score ? best : label), null);
-  const found = inHeader ?? bestLabel(collectDeepNodes(HEADER_LABELS, document), identity, 'header');
+  const found = inHeader ?? bestLabel(view.find(HEADER_LABELS), identity, 'header');
   return found && { identity, label: found.element, placement: 'header' };
 }

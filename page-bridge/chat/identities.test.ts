@@ -40,8 +40,7 @@ beforeEach(() => {
         return answer();
       },
       readFanslyApiHeaders: () => ({}),
-      hasAuthorization: () => true,
-      isCoolingDown: () => false,
+      isReadyForOwnWork: () => true,
     },
   });
 });

@@ -37,7 +37,7 @@ export interface ChatIdentities {
 }
 
 interface IdentityNeeds extends Pick<PageContext, 'clock' | 'site'> {
-  gateway: Pick<Gateway, 'dovraFanslyFetch' | 'readFanslyApiHeaders' | 'hasAuthorization' | 'isCoolingDown'>;
+  gateway: Pick<Gateway, 'dovraFanslyFetch' | 'readFanslyApiHeaders' | 'isReadyForOwnWork'>;
   isMessagesView: () => boolean;
 }
 
@@ -101,7 +101,7 @@ export function createChatIdentities({
   });
 
   async function refreshMessagingIdentities({ force = false } = {}) {
-    if (!isMessagesView() || gateway.isCoolingDown() || !gateway.hasAuthorization()) return 0;
+    if (!isMessagesView() || !gateway.isReadyForOwnWork()) return 0;
     const isFresh = clock.millis() - rememberedAt < FAN_SPEND_TAG_IDENTITY_REFRESH_MS;
     return isFresh && !force ? 0 : refresh();
   }
@@ -119,7 +119,8 @@ export function createChatIdentities({
   function scheduleMessagingIdentity(groupId: string) {
     const now = clock.millis();
     const isRecent = now - (lookedFor.get(groupId) ?? 0) < FAN_SPEND_TAG_IDENTITY_REFRESH_MS;
-    if (!groupId || identities.has(groupId) || isRecent || gateway.isCoolingDown()) return;
+    if (!groupId || identities.has(groupId) || isRecent) return;
+    if (!gateway.isReadyForOwnWork()) return;
     lookedFor.set(groupId, now);
     void identify(groupId);
   }

@@ -5,6 +5,8 @@
 export interface ApiHeaders {
   readFanslyApiHeaders(): Record<string, string>;
   hasAuthorization(): boolean;
+  /** Whether the page's own headers are known, and not its token alone. */
+  hasCaughtHeaders(): boolean;
   /** Takes a whole set in place of the last one, unless nobody is signed in by it. */
   rememberFanslyApiHeaders(headers: unknown): void;
 }
@@ -23,6 +25,7 @@ export function createApiHeaders(storage: Storage): ApiHeaders {
   return {
     readFanslyApiHeaders,
     hasAuthorization: () => 'authorization' in readFanslyApiHeaders(),
+    hasCaughtHeaders: () => 'authorization' in remembered,
     rememberFanslyApiHeaders(headers) {
       try {
         const set = Object.fromEntries(new Headers(headers as HeadersInit));

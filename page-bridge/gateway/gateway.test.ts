@@ -144,6 +144,16 @@ it('signs requests as the page does, and keeps the headers it was given out of t
   expect(Object.values({ ...storage })).not.toContain('caught');
 });
 
+it('lets work of its own wait until the page has shown how it signs, or has had the time to', async () => {
+  storage.setItem('session', 'eyJh.eyJi.sig');
+  const [early, late] = [load(), load()];
+  expect([early.hasAuthorization(), early.isReadyForOwnWork()]).toEqual([true, false]);
+  early.rememberFanslyApiHeaders({ authorization: 'caught' });
+  expect([early.isReadyForOwnWork(), late.isReadyForOwnWork()]).toEqual([true, false]);
+  await clock.pass(1_000);
+  expect(late.isReadyForOwnWork()).toBe(true);
+});
+
 it('lets everybody hear an answer until one takes it', async () => {
   const gateway = load();
   const heard: unknown[] = [];

@@ -45,13 +45,21 @@ export interface Gateway {
   rememberFanslyApiHeaders(headers: unknown): void;
   /** Whether Fansly has asked for silence, and it still lasts. */
   isCoolingDown(): boolean;
+  /**
+   * Whether work that nobody has asked for may begin. Right after a load it waits a moment for the page's own requests,
+   * and with them for the headers that sign ours.
+   */
+  isReadyForOwnWork(): boolean;
   /** Hears every JSON answer to the gateway's own requests. */
   onAnswer(listener: AnswerListener): void;
 }
 
+const FIRST_REQUESTS_MS = 1_000;
+
 type GatewayNeeds = Pick<PageContext, 'clock' | 'storage' | 'fetch' | 'site' | 'log'>;
 
 export function createGateway({ clock, storage, fetch, site, log }: GatewayNeeds): Gateway {
+  const loadedAt = clock.millis();
   const rateLimit = createRateLimit({ clock, storage: storage.local, log });
   const headers = createApiHeaders(storage.local);
   const answers = createAnswerFeed();
@@ -96,6 +104,10 @@ export function createGateway({ clock, storage, fetch, site, log }: GatewayNeeds
       return response as unknown[];
     },
     isCoolingDown: () => rateLimit.isCoolingDown(),
+    isReadyForOwnWork() {
+      const isSettled = headers.hasCaughtHeaders() || clock.millis() - loadedAt >= FIRST_REQUESTS_MS;
+      return isSettled && headers.hasAuthorization() && !rateLimit.isCoolingDown();
+    },
     onAnswer: answers.onAnswer,
   };
 }

@@ -15,7 +15,7 @@ export interface NotificationsRead {
 }
 
 interface ReadNeeds extends Pick<PageContext, 'clock' | 'site'> {
-  gateway: Pick<Gateway, 'dovraFanslyFetch' | 'readFanslyApiHeaders' | 'hasAuthorization' | 'isCoolingDown'>;
+  gateway: Pick<Gateway, 'dovraFanslyFetch' | 'readFanslyApiHeaders' | 'isReadyForOwnWork'>;
 }
 
 export function createNotificationsRead({ clock, site, gateway }: ReadNeeds): NotificationsRead {
@@ -26,7 +26,7 @@ export function createNotificationsRead({ clock, site, gateway }: ReadNeeds): No
   async function pollFanslyPurchaseNotifications({ force = false } = {}) {
     const gap = force ? PURCHASE_NOTIFICATION_MIN_GAP_MS : PURCHASE_NOTIFICATION_POLL_MS - 100;
     const isDue = clock.millis() - startedAt >= gap;
-    if (isReading || !isDue || gateway.isCoolingDown() || !gateway.hasAuthorization()) return false;
+    if (isReading || !isDue || !gateway.isReadyForOwnWork()) return false;
     isReading = true;
     startedAt = clock.millis();
     try {

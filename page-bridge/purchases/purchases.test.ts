@@ -214,8 +214,7 @@ it('has Fansly tell its notifications every minute, and sooner only when asked a
         return new Response('{}');
       },
       readFanslyApiHeaders: () => ({}),
-      hasAuthorization: () => true,
-      isCoolingDown: () => false,
+      isReadyForOwnWork: () => true,
     },
   });
   const probe = () => notifications.pollFanslyPurchaseNotifications({ force: true });
