@@ -1,17 +1,11 @@
-import { parseInstant } from '../../base/clock.ts';
-import { type JsonObject, isRecord, parseJsonArray, recordOf, safeJson, toText } from '../../base/values.ts';
+import { safeJson, type JsonObject, isRecord, recordOf } from '../../base/values.ts';
 import { LIVE_SOURCE_HASH } from '../../store/crm-tables.ts';
 import type { Reader, Writer } from '../../store/database.ts';
-import type { EventRow, FanRow, VaultItemRow } from '../../store/rows.ts';
-import { fansNamed, handleKey, nameInId, withKnownIdentity } from '../fans/fan-identity.ts';
+import type { EventRow, FanRow } from '../../store/rows.ts';
+import { fansNamed, handleKey } from '../fans/fan-identity.ts';
 import { normalizeRevenueType } from '../revenue/revenue-values.ts';
-import {
-  type LiveReport,
-  type MessageReport,
-  type NamedMedia,
-  type Sale,
-  findSameSale,
-} from './same-sale.ts';
+import { readLive, readMessage } from './sale-reports.ts';
+import { type LiveReport, type Sale, findSameSale } from './same-sale.ts';
 
 // A purchase that was reported live and read from its message is one event. It goes by the message's hash, and its item
 // in the ledger keeps the live report: its hash, by which a repetition is known, and what it said.
@@ -58,37 +52,6 @@ export function joinTwin(db: Writer, purchase: Purchase, now: string): EventRow 
   return db.get<EventRow>('SELECT * FROM events WHERE id = ?', [twin.id]);
 }
 
-/**
- * The buyer as a fan who is known already. A notice shows the handle or the display name; the latter counts when just
- * one fan of that name has a purchase at this price that was read from the chat.
- */
-export function knownBuyer(db: Reader, creatorId: number, fan: JsonObject, amountCents: number): JsonObject {
-  const reportedAs = handleKey(nameInId(fan.platformFanId));
-  const known = withKnownIdentity(db, creatorId, fan);
-  if (!reportedAs) return known;
-  if (!nameInId(known.platformFanId)) return { ...known, reportedAs };
-  const buyers = fansNamed(db, creatorId, [reportedAs]).filter(
-    ({ id, platform_fan_id }) =>
-      !nameInId(platform_fan_id) &&
-      db
-        .all<EventRow>('SELECT * FROM events WHERE fan_id = ? AND creator_id = ? AND amount_cents = ?', [
-          id,
-          creatorId,
-          amountCents,
-        ])
-        .some((event) => isVerified(event.source_hash)),
-  );
-  return buyers.length === 1
-    ? {
-        ...known,
-        platformFanId: buyers[0]!.platform_fan_id,
-        handle: undefined,
-        displayName: undefined,
-        reportedAs,
-      }
-    : known;
-}
-
 type Candidate = EventRow & { raw_payload: string | null };
 type KnownSale = Sale & { event: Candidate };
 
@@ -126,45 +89,6 @@ function findTwin(db: Reader, purchase: Purchase, now: string): Candidate | unde
       };
     });
   return findSameSale(known, report)?.event;
-}
-
-function readLive(
-  db: Reader,
-  payload: JsonObject,
-  paidAt: string,
-  fanId: number,
-  vaultItemId: number | null,
-): LiveReport {
-  return {
-    paidAt: parseInstant(paidAt),
-    fanId,
-    buyerName: buyerNameOf(recordOf(payload.fan)),
-    media: mediaOf(db, payload, vaultItemId),
-  };
-}
-
-/** The name in the notice of a purchase that told no more of its buyer. */
-const buyerNameOf = ({ reportedAs, platformFanId }: JsonObject): string =>
-  handleKey(reportedAs) || handleKey(nameInId(platformFanId));
-
-/** Without its own time, a message was sent in the days before it was read. */
-const undatedMs = 3 * 86_400_000;
-
-function readMessage(
-  db: Reader,
-  payload: JsonObject,
-  fan: Pick<FanRow, 'id' | 'handle' | 'display_name'>,
-  vaultItemId: number | null,
-): MessageReport {
-  const until = parseInstant(toText(payload.receivedAt));
-  const sentAt = parseInstant(toText(payload.createdAt));
-  return {
-    from: Number.isNaN(sentAt) ? until - undatedMs : sentAt,
-    until,
-    fanId: fan.id,
-    buyerNames: [fan.handle, fan.display_name].map(handleKey).filter(Boolean),
-    media: mediaOf(db, payload, vaultItemId),
-  };
 }
 
 /** Turns a live event into the verified purchase that it was, buyer included. Amount, time and totals stand. */
@@ -223,20 +147,3 @@ export function savePayload(
 }
 
 const readPayload = (text: string | null): JsonObject => recordOf(safeJson(text));
-
-/** What a purchase calls its media on Fansly, and what the vault knows them by. */
-function mediaOf(db: Reader, payload: JsonObject, vaultItemId: number | null): NamedMedia {
-  const items = parseJsonArray(payload.mediaItems).filter(isRecord);
-  const inVault =
-    vaultItemId === null
-      ? undefined
-      : db.get<VaultItemRow>('SELECT * FROM vault_items WHERE id = ?', [vaultItemId]);
-  const ids = (values: unknown[]) => values.map((id) => toText(id).trim()).filter(Boolean);
-  const files = ids([...items.map(({ mediaId }) => mediaId), inVault?.media_id]);
-  const contents = ids([
-    payload.fanslyMediaId,
-    ...items.map(({ accountMediaId }) => accountMediaId),
-    inVault?.account_media_id,
-  ]);
-  return { files, contents: contents.filter((id) => !files.includes(id)) };
-}

@@ -4,7 +4,7 @@ import type { WorkspaceSync } from '../../base/ports.ts';
 import { recordOf, toNullableInt, toNumber, toText } from '../../base/values.ts';
 import type { Reader } from '../../store/database.ts';
 import type { EventIntake } from './events.ts';
-import { knownBuyer } from './purchases-twin.ts';
+import { knownBuyer } from './known-buyer.ts';
 
 /** Purchases and tips that the desktop shell has seen. Nobody else may report money. */
 export function createPurchaseRoutes(deps: {
