@@ -44,3 +44,15 @@ test('the window has messages sent in the page of the right creator, or in none'
   });
   expect(said()).toEqual([['Hi there', 'From the agent'], []]);
 });
+
+test("the vault is read without the creator's page being open, in a page that nobody sees", async () => {
+  const { window, creators, platform } = await startAppOnFansly();
+  const [{ fansly, partition }] = creators as [(typeof creators)[0]];
+  for (let count = 0; count < 60; count += 1) fansly.addMedium();
+  const vault = await window.run<{ items: unknown[] }>(
+    `crmDesktop.syncFanslyVault({ partition: ${JSON.stringify(partition)} })`,
+  );
+  expect(vault).toMatchObject({ ok: true, reason: null });
+  expect(vault.items).toHaveLength(60);
+  expect(platform.pages().map(({ kind }) => kind)).toEqual(['window']);
+});

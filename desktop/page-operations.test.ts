@@ -153,31 +153,6 @@ test('a scan with chats that could not be read is not the end of the history', a
   expect(to(scanState)).toMatchObject([{ nextGroupOffset: 50, historyComplete: false }]);
 });
 
-test('a scan that takes longer than anybody waits is joined, recorded once, and given to the next who asks', async () => {
-  const { service, to } = recorder();
-  const { open: start, clock } = createTestApp({ service });
-  const window = await start();
-  let finish = (_result: unknown) => {};
-  let scans = 0;
-  doesJob(open(window, 1), 'revenue-lab-scan', () => {
-    scans += 1;
-    return new Promise((resolve) => (finish = resolve));
-  });
-  const ask = () => window.page.asks('fansly:revenue-lab-scan', { creatorId: 1 });
-  const both = [ask(), ask()];
-  await clock.pass(120_000);
-  const timeout = { ok: false, reason: 'revenue_lab_scan_timeout' };
-  expect(await Promise.all(both)).toEqual([timeout, timeout]);
-  finish(scanned);
-  await clock.pass(1_000);
-  expect(await ask()).toMatchObject({ ok: true, groupsScanned: 25 });
-  expect([scans, to(scanState).length]).toEqual([1, 1]);
-
-  void ask();
-  await clock.pass(0);
-  expect(scans).toBe(2);
-});
-
 test.each([
   ['the page itself', {}, { x: 10.4, y: undefined }, { ok: true, x: 10, y: 0 }, [{ x: 10, y: 0 }]],
   ['a point that is none', {}, { x: 'left', y: 1 }, { ok: false, reason: 'bad_coords' }, []],

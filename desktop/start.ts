@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import pageBridge from '../page-bridge/main.ts?script';
 import { systemClock } from '../shared/clock.ts';
-import { fanslySite } from '../shared/fansly.ts';
+import { fanslySite } from '../shared/fansly/site.ts';
 import { createDesktopApp } from './app.ts';
 import { readConfiguration } from './configuration.ts';
 import { createChromiumPlatform } from './platform/chromium/platform.ts';

@@ -8,7 +8,6 @@ import type { Clock } from '../../shared/clock.ts';
 import type { PageOperationResult } from '../../shared/desktop-bridge.ts';
 import { limitOndiMediaItems } from '../../shared/ondi-media.ts';
 import type { FindFanslyPage } from '../fansly/find-page.ts';
-import { createLongWork } from '../fansly/long-work.ts';
 import { pageWork, type DoPageWork } from '../fansly/page-work.ts';
 import type { SessionHealth } from '../fansly/session-health.ts';
 import type { Page } from '../platform/platform.ts';
@@ -17,9 +16,6 @@ import { failureOf, type ServiceClient } from '../service/client.ts';
 import type { CreatorDirectory } from '../service/creators.ts';
 import type { WindowChannels } from '../window/channels.ts';
 import { flag, number, text, within } from '../window/fields.ts';
-
-/** Fansly allows few requests a minute, so a large inbox takes its time. */
-const LONGEST_SYNC_MS = 10 * 60_000;
 
 const syncRequest = z.object({ creatorId: text, force: flag, groupLimit: within(25, 100, 100) });
 const given = z.unknown().optional();
@@ -46,18 +42,11 @@ interface AgentRelayOptions {
 
 export function answerAgentRequests(channels: WindowChannels, options: AgentRelayOptions): void {
   const { creators, pilotHandle, findFanslyPage, doPageWork, sessionHealth, service, clock, log } = options;
-  const { timeoutMs, lost } = pageWork['ondi-sync'];
-  const syncs = createLongWork<PageOperationResult>({
-    clock,
-    waitMs: timeoutMs,
-    tooLate: { ok: false, reason: lost },
-    worthKeeping: ({ ok }) => ok,
-  });
 
   channels.answer('fansly:ondi-sync', syncRequest, async ({ creatorId, ...fields }) => {
     const page = pageOfPilot(creatorId, 'sync');
     if ('reason' in page) return page;
-    return syncs(creatorId, (answered) => sync(Number(creatorId), page, fields, answered));
+    return sync(Number(creatorId), page, fields);
   });
 
   channels.answer('fansly:ondi-send', sendRequest, async ({ creatorId, ...fields }) => {
@@ -81,13 +70,11 @@ export function answerAgentRequests(channels: WindowChannels, options: AgentRela
     creatorId: number,
     page: Page,
     fields: { force: boolean; groupLimit: number },
-    answered: () => void,
   ): Promise<PageOperationResult> {
     const start = clock.millis();
     const passed = () => clock.millis() - start;
     log('sync', `Ondi sync started for creator ${creatorId}`);
-    const scan = await doPageWork(page, 'ondi-sync', fields, LONGEST_SYNC_MS);
-    answered();
+    const scan = await doPageWork(page, 'ondi-sync', fields);
     sessionHealth.recordFanslyOperationResult(creatorId, scan, 'ondi_sync');
     if (scan.ok !== true) {
       const reason = scan.reason || pageWork['ondi-sync'].empty;

@@ -23,13 +23,12 @@ export type DoPageWork = <Job extends PageJob>(
   page: Page,
   job: Job,
   fields: PageJobFields[Job],
-  timeoutMs?: number,
 ) => Promise<PageOperationResult>;
 
 export const createPageWork =
   (exchange: PageExchange): DoPageWork =>
-  async (page, job, fields, timeoutMs = pageWork[job].timeoutMs) => {
-    const answer = await exchange.ask(page, { job, fields }, timeoutMs);
+  async (page, job, fields) => {
+    const answer = await exchange.ask(page, { job, fields }, pageWork[job].timeoutMs);
     if ('lost' in answer) return { ok: false, reason: pageWork[job].lost };
     const { result } = answer;
     if (typeof result !== 'object' || !result) return { ok: false, reason: pageWork[job].empty };

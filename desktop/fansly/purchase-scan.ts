@@ -9,14 +9,10 @@ import { failureOf, type ServiceClient } from '../service/client.ts';
 import type { WindowChannels } from '../window/channels.ts';
 import { flag, text, within } from '../window/fields.ts';
 import type { FindFanslyPage } from './find-page.ts';
-import { createLongWork } from './long-work.ts';
-import { pageWork, type DoPageWork } from './page-work.ts';
+import type { DoPageWork } from './page-work.ts';
 import type { PersistRevenueLabPurchase } from './purchase-import.ts';
 
 const IMPORTS_AT_ONCE = 8;
-/** Fansly allows few requests a minute, so a large inbox takes its time. */
-const LONGEST_SCAN_MS = 30 * 60_000;
-const { timeoutMs, lost } = pageWork['revenue-lab-scan'];
 
 const request = z.object({
   creatorId: text,
@@ -50,23 +46,14 @@ interface ScanOptions {
 
 export function answerPurchaseScans(channels: WindowChannels, options: ScanOptions): void {
   const { findFanslyPage, doPageWork, persistPurchase, service, triggerBackgroundSync, clock } = options;
-  const scans = createLongWork<PageOperationResult>({
-    clock,
-    waitMs: timeoutMs,
-    tooLate: { ok: false, reason: lost },
-    worthKeeping: ({ ok }) => ok,
-  });
 
   channels.answer('fansly:revenue-lab-scan', request, async ({ creatorId, ...stretch }) => {
     if (!/^\d+$/.test(creatorId)) return { ok: false, reason: 'invalid_creator' };
     const page = findFanslyPage('', creatorId);
     if (!page) return { ok: false, reason: 'fansly_session_unavailable' };
-    const key = [creatorId, stretch.groupOffset, stretch.groupLimit].join(':');
-    return scans(key, async (answered) => {
-      const result = await doPageWork(page, 'revenue-lab-scan', stretch, LONGEST_SCAN_MS);
-      answered();
-      return result.ok === true ? record(Number(creatorId), result) : result;
-    });
+    // Of a scan that outlasts the wait, the page keeps the result for the next who asks.
+    const result = await doPageWork(page, 'revenue-lab-scan', stretch);
+    return result.ok === true ? record(Number(creatorId), result) : result;
   });
 
   async function record(creatorId: number, result: PageOperationResult): Promise<PageOperationResult> {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, it, test } from 'vitest';
 import { fakeClock, type FakeClock } from '../../server/testing/fake-clock.ts';
-import { fanslySite } from '../../shared/fansly.ts';
+import { fanslySite } from '../../shared/fansly/site.ts';
 import { layOutPage } from '../testing/laid-out-page.ts';
 import { viewPage } from '../readers/page-view.ts';
 import { createChatIdentities, type ChatIdentities } from './identities.ts';

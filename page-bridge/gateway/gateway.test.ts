@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it } from 'vitest';
-import { fanslySite } from '../../shared/fansly.ts';
+import { fanslySite } from '../../shared/fansly/site.ts';
 import { fakeClock, type FakeClock } from '../../server/testing/fake-clock.ts';
 import { memoryStorage } from '../testing/memory-storage.ts';
 import { createGateway } from './gateway.ts';

@@ -6,7 +6,7 @@
  *     expect(fansly.chat.messages).toHaveLength(1);
  */
 import { settled, fakeClock } from '../../server/testing/fake-clock.ts';
-import { fanslySite } from '../../shared/fansly.ts';
+import { fanslySite } from '../../shared/fansly/site.ts';
 import { answerApi, failure } from '../../testing/fansly-site/api/api.ts';
 import { Faults } from '../../testing/fansly-site/faults.ts';
 import { RequestLog, type LoggedRequest } from '../../testing/fansly-site/request-log.ts';
