@@ -1,9 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { WebviewSnapshot } from '../shared/fansly/host-messages.ts';
+import type { PagePurchaseSignal } from '../shared/fansly/purchase-text.ts';
 import { startAppOnFansly, type AppCreator, type AppOnFansly } from '../testing/fansly-site/app.ts';
-import source from './main.ts?script';
-
-const script = { source, address: 'file:///page-bridge' };
 
 /** What the app window is told of a creator's page. */
 const snapshotOf = ({ window }: AppOnFansly, { partition }: AppCreator) =>
@@ -16,7 +14,7 @@ const snapshotOf = ({ window }: AppOnFansly, { partition }: AppCreator) =>
   })`);
 
 test('the window learns whose page it is, what is unread and whose chat is open', async () => {
-  const app = await startAppOnFansly({ creators: [{}, { composer: 'shadow' }], script });
+  const app = await startAppOnFansly({ creators: [{}, { composer: 'shadow' }] });
   const { site } = app;
   const fans = ['sam', 'ada'].map((username) =>
     site.world.addFan({ username, displayName: `${username} B` }),
@@ -51,7 +49,7 @@ test('the window learns whose page it is, what is unread and whose chat is open'
 });
 
 test('requests start 1.5 s apart, and a pause that Fansly asks for outlasts a reload', async () => {
-  const app = await startAppOnFansly({ script });
+  const app = await startAppOnFansly();
   const { site, creators } = app;
   const [creator] = creators;
   const asked = () => site.log.fromApp().filter(({ method }) => method === 'GET');
@@ -78,4 +76,67 @@ test('requests start 1.5 s apart, and a pause that Fansly asks for outlasts a re
   await app.embed(creator!, '/messages');
   await new Promise((resolve) => setTimeout(resolve, 4_000));
   expect(asked()).toHaveLength(before);
+});
+
+test("a creator's work is done in their own page, or not at all", async () => {
+  const app = await startAppOnFansly({ creators: 2 });
+  const { site, window, creators } = app;
+  const [first, second] = creators as [AppCreator, AppCreator];
+  const sam = site.world.addFan({ username: 'sam' });
+  first.fansly.earn('tip', sam, 2_000);
+  second.fansly.earn('tip', sam, 9_000);
+  await Promise.all(creators.map((creator) => app.embed(creator, '/messages')));
+
+  const earnings = (partition: string, creatorId: number) =>
+    window.run(
+      `crmDesktop.getFanEarnings(${JSON.stringify({ partition, creatorId, platformFanId: sam.id, force: true })})`,
+    );
+  const unavailable = { ok: false, reason: 'fansly_session_unavailable' };
+  expect(await earnings(first.partition, first.id)).toMatchObject({
+    ok: true,
+    totals: { totalCents: 2_000 },
+  });
+  expect(await earnings(first.partition, second.id)).toEqual(unavailable);
+
+  site.faults.answer('/account/wallets/earnings/stats/accounts', { hang: 'headers' });
+  const lost = earnings(first.partition, first.id);
+  await window.run(`document.querySelector('[partition="${first.partition}"]').remove()`);
+  expect(await lost).toMatchObject({ ok: false });
+  site.faults.clear();
+  expect(await earnings(first.partition, first.id)).toEqual(unavailable);
+  expect(await earnings(second.partition, second.id)).toMatchObject({ totals: { totalCents: 9_000 } });
+});
+
+test('a toast and a rise of the balance are reported once each, and what a fan writes is neither', async () => {
+  const { site, creators, platform, embed } = await startAppOnFansly();
+  const [creator] = creators as [AppCreator];
+  const reports: Partial<PagePurchaseSignal>[] = [];
+  platform.messages.listen(
+    'dovra:purchase-detected',
+    (signal) => void reports.push(signal as PagePurchaseSignal),
+  );
+  const sam = site.world.addFan({ username: 'sam', displayName: 'Sam' });
+  const chat = site.world.openChat(creator.fansly, sam);
+  const page = await embed(creator, `/messages/${chat.groupId}`);
+  await vi.waitFor(
+    async () => expect(await page.run('document.body.innerText')).toContain('$100.00'),
+    10_000,
+  );
+  // The first balance that is seen only counts as known.
+  await new Promise((resolve) => setTimeout(resolve, 1_500));
+
+  for (const text of ['Sam has purchased your media for $500', '$900']) site.world.write(chat, sam, text);
+  await vi.waitFor(async () => expect(await page.run('document.body.innerText')).toContain('$900'), 10_000);
+  const sale = site.sell({ creator: creator.fansly, fan: sam, cents: 1_234_56 });
+  sale.toast();
+  sale.balance();
+  await vi.waitFor(() => expect(reports).toHaveLength(2), 10_000);
+  await new Promise((resolve) => setTimeout(resolve, 1_500));
+  expect(reports).toEqual(
+    expect.arrayContaining([
+      expect.objectContaining({ amountCents: 123_456, buyer: 'Sam', chatAccountId: sam.id }),
+      expect.objectContaining({ amountCents: 123_456, transport: 'header-revenue', chatAccountId: '' }),
+    ]),
+  );
+  expect(reports).toHaveLength(2);
 });
