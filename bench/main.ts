@@ -9,6 +9,7 @@ import { benchCloud } from './cloud.ts';
 import { type Bench, benchCore, benchStart } from './core.ts';
 import { benchFans } from './fans.ts';
 import { type Result, holds } from './measure.ts';
+import { benchPageBridge } from './page-bridge.ts';
 import { benchPlatform } from './platform.ts';
 import { benchPurchases } from './purchases.ts';
 import { benchRenderer } from './renderer.ts';
@@ -24,6 +25,7 @@ const groups: Record<string, (bench: Bench) => Promise<Result[]>> = {
   cloud: benchCloud,
   renderer: benchRenderer,
   agent: benchAgent,
+  'page-bridge': benchPageBridge,
   platform: benchPlatform,
 };
 

@@ -32,7 +32,7 @@ const parts = [
   nodeBundle('server', ['server', 'shared']),
   nodeBundle('desktop', ['desktop', 'page-bridge', 'shared']),
   nodeBundle('testing', ['testing', 'server', 'desktop', 'page-bridge', 'shared']),
-  nodeBundle('bench', ['bench', 'server', 'desktop', 'page-bridge', 'shared']),
+  nodeBundle('bench', ['bench', 'testing', 'server', 'desktop', 'page-bridge', 'shared']),
   {
     name: 'renderer',
     folders: ['renderer', 'shared'],

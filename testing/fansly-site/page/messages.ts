@@ -35,7 +35,7 @@ export function messages(): View {
   );
   const pane = h('div', { style: { flex: '1', position: 'relative' } });
   const element = h('section', { style: { display: 'flex', height: '100%' } }, aside, pane);
-  let partners = new Map<string, Partner>();
+  const partners = new Map<string, Partner>();
   let open: { groupId: string; view: View } | null = null;
 
   function showChat(groupId: string | undefined) {
@@ -47,22 +47,28 @@ export function messages(): View {
 
   const opened = () => /^\/messages\/(\d+)/.exec(location.pathname)?.[1];
 
-  async function load() {
-    const { data, aggregationData } = await api<Groups>('/messaging/groups?limit=100&offset=0');
+  async function load(offset = 0) {
+    const { data, aggregationData } = await api<Groups>(`/messaging/groups?limit=100&offset=${offset}`);
     const accounts = new Map(aggregationData.accounts.map((account) => [account.id, account]));
     const latest = new Map(aggregationData.groups.map(({ id, lastMessage }) => [id, lastMessage]));
-    partners = new Map(data.map((group) => [group.groupId, accounts.get(group.partnerAccountId)!]));
-    const wanted = data.map((group) => {
+    for (const group of data) partners.set(group.groupId, accounts.get(group.partnerAccountId)!);
+    const read = data.map((group) => {
       const row = rows.get(group.groupId) ?? conversation(group, partners.get(group.groupId)!);
       rows.set(group.groupId, row);
       row.querySelector('p')!.textContent = latest.get(group.groupId)?.content || 'Media';
       return row;
     });
+    const others = [...list.children].filter((row) => !read.includes(row as HTMLAnchorElement));
+    const wanted = offset ? [...others, ...read] : [...read, ...others];
     if (wanted.some((row, index) => list.children[index] !== row)) list.replaceChildren(...wanted);
     if (!open) showChat(opened());
   }
   const refresh = () => void load().catch(() => undefined);
   refresh();
+  list.addEventListener('scroll', () => {
+    const isAtEnd = list.scrollTop + list.clientHeight > list.scrollHeight - 200;
+    if (isAtEnd) void load(list.childElementCount).catch(() => undefined);
+  });
 
   return {
     element,
