@@ -5,7 +5,7 @@ import { fanslySite } from '../shared/fansly.ts';
 import { sessionCookie } from '../testing/fansly-site/api/api.ts';
 import type { Creator } from '../testing/fansly-site/creator.ts';
 import { type FanslyStandIn, startFanslySite } from '../testing/fansly-site/site.ts';
-import type { Result } from './measure.ts';
+import { type Result, median } from './measure.ts';
 
 const watchedSeconds = 45;
 const chatMessages = 2_000;
@@ -123,24 +123,27 @@ async function measureBadges({ world }: FanslyStandIn, open: Open): Promise<Resu
   await list.evaluate((element) => element.scrollTo(0, 0));
   const badge = page.locator('.dovra-fan-spend-tag');
   await badge.nth(5).waitFor({ timeout: 60_000 });
-  const longest = await list.evaluate(async (element) => {
-    let longest = 0;
-    let last = performance.now();
-    const end = last + 20_000;
-    while (last < end) {
-      await new Promise(requestAnimationFrame);
-      const now = performance.now();
-      longest = Math.max(longest, now - last);
-      last = now;
-      // Down and up again, past new fans and known ones.
-      element.scrollTo(0, 400 * (1 - Math.cos(now / 1_500)));
-    }
-    return longest;
-  });
+  // Other programs lengthen a frame now and then; what the badges do comes back in every round.
+  const longest: number[] = [];
+  for (let round = 0; round < 5; round++) longest.push(await list.evaluate(scrollAndWatch));
   return {
     name: `the longest frame with badges in a list of ${chats} chats ÷ 50 ms`,
-    ratio: longest / 50,
+    ratio: median(longest) / 50,
     limit: { atMost: 1 },
-    details: `${longest.toFixed(0)} ms`,
+    details: `${longest.map(Math.round).join(', ')} ms`,
   };
+}
+
+/** Runs in the page: down and up again, past new fans and known ones. Answers the longest frame in milliseconds. */
+async function scrollAndWatch(list: Element): Promise<number> {
+  const start = performance.now();
+  let longest = 0;
+  for (let last = start; last < start + 7_000;) {
+    await new Promise(requestAnimationFrame);
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+    list.scrollTo(0, 400 * (1 - Math.cos((now - start) / 1_100)));
+  }
+  return longest;
 }

@@ -81,3 +81,36 @@ test('whatever the page is made of, a user can send a priced picture', async () 
     expect(sent?.permissions.permissionFlags[0]?.price).toBe(15_000);
   }
 });
+
+test('loads fail, answers are lost and sessions end to order', async () => {
+  const { site, creators, embed } = await startAppOnFansly();
+  const [creator] = creators as [(typeof creators)[0]];
+  const page = await embed(creator);
+  const path = () => page.run('location.pathname');
+  site.faults.answer('/notifications', { abort: true });
+  await expect(embed(creator, '/notifications').then(({ url }) => url)).rejects.toThrow();
+
+  const { fansly } = creator;
+  const sam = site.world.addFan({ username: 'sam' });
+  const chat = site.world.openChat(fansly, sam);
+  await embed(creator, `/messages/${chat.groupId}`);
+  await shows(page, '@sam');
+  site.faults.answer('/message', { method: 'POST', hang: 'headers', times: 1 });
+  await page.run(`(() => {
+    const field = document.querySelector('textarea');
+    field.value = 'Hi';
+    field.dispatchEvent(new Event('input'));
+  })()`);
+  await click(page, 'Send');
+  await vi.waitFor(() => expect(chat.messages).toHaveLength(1), 5_000);
+  expect(site.log.to('/message', { method: 'POST' })).toMatchObject([
+    { status: null, body: { content: 'Hi' } },
+  ]);
+
+  fansly.endSession({ revivedByHome: true });
+  await vi.waitFor(async () => expect(await path()).toBe('/login'), 5_000);
+  await embed(creator, '/messages');
+  await vi.waitFor(async () => expect(await path()).toBe('/login'), 5_000);
+  await embed(creator, '/home');
+  await shows(page, 'Welcome back');
+});

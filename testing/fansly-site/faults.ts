@@ -22,7 +22,7 @@ export interface AnswerFault {
   body?: unknown;
   /** Never answers, or never ends its answer. What the request asks for still happens. */
   hang?: 'headers' | 'body';
-  /** Breaks the connection; for a page, its load fails. */
+  /** Breaks the connection; for a page, its load fails. A browser tries once more by itself. */
   abort?: boolean;
 }
 

@@ -52,9 +52,10 @@ const caller = (world: World, { headers }: LoggedRequest): Creator | undefined =
 
 function accounts({ fans, creators }: World, { query }: LoggedRequest) {
   const names = (query.usernames ?? '').toLowerCase().split(',');
+  const ids = (query.ids ?? '').split(',');
   const known = [...creators.map(({ account }) => account), ...fans];
   return known
-    .filter(({ username }) => names.includes(username.toLowerCase()))
+    .filter(({ id, username }) => ids.includes(id) || names.includes(username.toLowerCase()))
     .map(({ id, username, followCount }) => ({ id, username, followCount }));
 }
 

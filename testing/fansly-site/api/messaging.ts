@@ -65,8 +65,15 @@ function ownChat(world: World, creator: Creator, groupId: string | undefined): C
   return chat;
 }
 
+const markAsRead: ApiRoute = ({ world, creator }) => {
+  for (const chat of world.chatsOf(creator)) chat.unreadCount = 0;
+  world.changed();
+  return {};
+};
+
 export const messagingRoutes: Record<string, ApiRoute> = {
   'GET /messaging/groups': groups,
+  'POST /messaging/groups/read': markAsRead,
   'GET /message': readMessages,
   'POST /message': send,
 };

@@ -1,5 +1,8 @@
+import { api } from './api.ts';
 import { dollars, h } from './dom.ts';
 import { type View, site } from './site.ts';
+
+const markAsRead = () => void api('/messaging/groups/read', {});
 
 export function header(): View {
   const element = h('header', {
@@ -44,7 +47,8 @@ export function header(): View {
       h('a', { href: '/notifications' }, 'Notifications'),
       h('a', { href: '/creator/earnings/statistics' }, 'Earnings'),
       h('a', { href: '/creator/vault' }, 'Vault'),
-      user.unread > 0 && h('button', { type: 'button' }, `Mark as read (${user.unread})`),
+      user.unread > 0 &&
+        h('button', { type: 'button', on: { click: markAsRead } }, `Mark as read (${user.unread})`),
       user.onlineFans.length > 0 && h('span', {}, `Online fans (${user.onlineFans.length})`),
       h('span', { style: { marginLeft: 'auto' } }, `#${user.rank}`),
       h('span', {}, dollars(user.balanceCents)),

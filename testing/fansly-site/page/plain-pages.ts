@@ -59,11 +59,15 @@ export function vault(): View {
 
 export function profile(path: string): View {
   const handle = path.slice(1).split('/')[0]!;
+  const title = h('h1', {}, `@${handle}`);
   const followers = h('p');
-  void api<{ followCount: number }[]>(`/account?usernames=${handle}`).then(([account]) => {
+  const id = /^user(\d+)$/.exec(handle)?.[1];
+  const query = id ? `ids=${id}` : `usernames=${handle}`;
+  void api<{ username: string; followCount: number }[]>(`/account?${query}`).then(([account]) => {
+    if (account) title.textContent = `@${account.username}`;
     followers.textContent = account ? `${shortNumber(account.followCount)} Followers` : 'Not found';
   });
-  return { element: page(h('h1', {}, `@${handle}`), followers) };
+  return { element: page(title, followers) };
 }
 
 const shortNumber = (count: number) =>
