@@ -1,7 +1,7 @@
 import { chromium, type Page } from 'playwright-core';
 import { findBrowser } from '../desktop/platform/system/find-browser.mjs';
 import bridge from '../page-bridge/main.ts?script';
-import { fanslySite } from '../shared/fansly.ts';
+import { fanslySite } from '../shared/fansly/site.ts';
 import { sessionCookie } from '../testing/fansly-site/api/api.ts';
 import type { Creator } from '../testing/fansly-site/creator.ts';
 import { type FanslyStandIn, startFanslySite } from '../testing/fansly-site/site.ts';
