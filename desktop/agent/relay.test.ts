@@ -49,7 +49,7 @@ test('the agent reads and sends for the pilot creator alone', async () => {
     });
   }
   expect(other.sent).toEqual([]);
-  expect(log()).toContain('[ondi-security] Blocked Ondi delivery for non-Zelmar creator 2');
+  expect(log()).toContain('[ondi-security] Blocked Ondi delivery for creator 2, who');
 });
 
 test('the recent chats go to the service, and its counts to the window', async () => {

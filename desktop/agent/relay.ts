@@ -58,7 +58,7 @@ export function answerAgentRequests(channels: WindowChannels, options: AgentRela
     if (!/^\d+$/.test(creatorId)) return { ok: false, reason: 'invalid_creator' };
     const creator = creators.getCreatorById(Number(creatorId));
     if (!isPilotCreator(creator, pilotHandle)) {
-      log('ondi-security', `Blocked Ondi ${what} for non-Zelmar creator ${creatorId}`);
+      log('ondi-security', `Blocked Ondi ${what} for creator ${creatorId}, who isn't the pilot`);
       // A creator who was added a moment ago is known at the next try.
       if (!creator) creators.refreshCreators().catch(() => undefined);
       return { ok: false, reason: 'ondi_creator_not_allowed' };

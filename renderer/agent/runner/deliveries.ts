@@ -1,0 +1,91 @@
+import type { DeliveryReport, OndiDeliveryAction } from '../../../shared/agent.ts';
+import type { Clock } from '../../../shared/clock.ts';
+import type { DesktopBridge, PageOperationResult } from '../../../shared/desktop-bridge.ts';
+import { act, type Service } from '../../shell/data/service.ts';
+
+type Delivery = 'sent' | { failed: PageOperationResult };
+
+export interface Deliveries {
+  /**
+   * Keeps a draft to whoever takes it first, the runner or the operator, until the work is done. Answers undefined
+   * when somebody else has it.
+   */
+  take<Result>(draftId: number, work: () => Promise<Result>): Promise<Result | undefined>;
+  /** Has the shell send the message. One that Fansly has confirmed is never sent again, only reported. */
+  send(action: OndiDeliveryAction): Promise<Delivery>;
+  /** Tells the service what became of a draft. */
+  recordOndiDelivery(draftId: number, delivery: Delivery): Promise<unknown>;
+}
+
+export function createDeliveries(deps: {
+  bridge: DesktopBridge;
+  service: Service;
+  clock: Clock;
+}): Deliveries {
+  const { bridge, service, clock } = deps;
+  const taken = new Set<number>();
+  const firstTries = new Map<number, string>();
+  const confirmed = new Map<number, Pick<DeliveryReport, 'messageId' | 'sentAt'>>();
+
+  return {
+    async take(draftId, work) {
+      if (taken.has(draftId)) return undefined;
+      taken.add(draftId);
+      try {
+        return await work();
+      } finally {
+        taken.delete(draftId);
+      }
+    },
+
+    async send(action) {
+      const { draftId } = action;
+      if (confirmed.has(draftId)) return 'sent';
+      const startedAt = clock.now();
+      if (!firstTries.has(draftId)) firstTries.set(draftId, startedAt);
+      const result = await bridge.sendOndiAction!(action);
+      if (result.ok !== true) return { failed: result };
+      confirmed.set(draftId, {
+        messageId: typeof result.messageId === 'string' ? result.messageId : '',
+        // An earlier try had arrived after all.
+        sentAt: result.alreadyDelivered ? firstTries.get(draftId) : startedAt,
+      });
+      return 'sent';
+    },
+
+    recordOndiDelivery(draftId, delivery) {
+      const report: DeliveryReport =
+        delivery === 'sent'
+          ? { ok: true, error: '', ...confirmed.get(draftId)! }
+          : { ok: false, messageId: '', error: delivery.failed.reason ?? '' };
+      return act(
+        service,
+        `/api/agent/drafts/${draftId}/delivery`,
+        { method: 'POST', body: report },
+        'Ondi delivery could not be recorded',
+      );
+    },
+  };
+}
+
+const passing = [
+  'ondi_send_timeout',
+  'message_delivery_unverified',
+  'fansly_session_not_authenticated',
+  'fansly_session_unavailable',
+  'network',
+  'timeout',
+  'rate_limited',
+  'retry_after',
+];
+
+/** Whether the same message may well go out a little later. */
+export function isRetryableOndiDeliveryFailure({
+  reason: given,
+  status: told,
+}: PageOperationResult): boolean {
+  const reason = (given ?? '').toLowerCase();
+  const status = Number(told) || 0;
+  if (reason === 'api_post_failed') return status === 0 || status === 429 || status >= 500;
+  return reason === '' || passing.some((term) => reason.includes(term));
+}

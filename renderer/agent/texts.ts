@@ -1,0 +1,53 @@
+import type { Texts } from '../shell/texts/texts.tsx';
+
+type Say = Texts['say'];
+
+const runtimeErrors: [terms: string[], english: string, swedish: string][] = [
+  [
+    ['ondi_sync_timeout', 'sync timeout'],
+    'Fansly responded too slowly. Ondi will retry without starting a second sync.',
+    'Fansly svarade för långsamt. Ondi provar igen utan att starta en extra synkning.',
+  ],
+  [
+    ['fansly_session_not_authenticated', 'fansly_session_unavailable'],
+    'The Fansly session must be reconnected for this creator.',
+    'Fansly-sessionen behöver anslutas igen för den här modellen.',
+  ],
+  [
+    ['cloud', 'workspace'],
+    'Dovra Cloud is temporarily unavailable. No unverified local data is being used.',
+    'Dovra Cloud är tillfälligt otillgängligt. Ingen overifierad lokal data används.',
+  ],
+  [
+    ['ondi_send_timeout', 'delivery', 'api_post_failed'],
+    'Delivery could not be verified. It remains safely queued for another attempt.',
+    'Skickningen kunde inte verifieras. Den ligger kvar säkert för ett nytt försök.',
+  ],
+  [
+    ['generation', 'model', 'upstream', 'http 5'],
+    'The Ondi engine is not responding. The circuit breaker is limiting new attempts.',
+    'Ondi-motorn svarar inte just nu. Stoppkretsen begränsar nya försök.',
+  ],
+  [
+    [''],
+    'Ondi encountered a technical error. Open diagnostics for details.',
+    'Ondi stötte på ett tekniskt fel. Öppna diagnostiken för detaljer.',
+  ],
+];
+
+/** What an operator reads for an error code or text. */
+export function describeOndiRuntimeError(error: string, say: Say): string {
+  const text = error.trim().toLowerCase();
+  if (!text) return '';
+  const [, english, swedish] = runtimeErrors.find(([terms]) => terms.some((term) => text.includes(term)))!;
+  return say(english, swedish);
+}
+
+/** How long ago, in a few characters. */
+export function formatRelativeAge(time: string, now: number, say: Say): string {
+  const minutes = Math.floor(Math.max(0, now - Date.parse(time)) / 60_000);
+  if (minutes < 1) return say('just now', 'nyss');
+  if (minutes < 60) return say(`${minutes}m ago`, `${minutes} min sedan`);
+  const hours = Math.floor(minutes / 60);
+  return say(`${hours}h ago`, `${hours} h sedan`);
+}
