@@ -1,5 +1,6 @@
 import { accountScreens } from './account/screens.ts';
+import { agentScreens } from './agent/screens.ts';
 import type { CreateScreenGroup } from './shell/screen-group.ts';
 
 /** Every folder of screens, with what it adds to the window. */
-export const screenGroups: readonly CreateScreenGroup[] = [accountScreens];
+export const screenGroups: readonly CreateScreenGroup[] = [accountScreens, agentScreens];

@@ -71,6 +71,8 @@ export function draftActions(
         }));
       }),
     rate,
+    editDraft: (draftId: number, body: string) =>
+      set(({ draftEdits }) => ({ draftEdits: { ...draftEdits, [draftId]: body } })),
     /** Takes a chat that the agent must stay out of off the queue. */
     async dismiss(draft: AgentDraft) {
       if (await rate(draft, 'down')) await load();

@@ -22,6 +22,8 @@ export interface DeskState {
   /** What the user has changed and not saved yet. New answers of the service leave it alone. */
   settingsEdits: Partial<AgentSettings>;
   voiceEdits: Partial<StoredVoiceProfile>;
+  /** The operator's own wording, by draft. */
+  draftEdits: Readonly<Record<number, string>>;
   runtime: AgentRuntime | null;
   selectedFanId: number | null;
   preview: VoicePreview | null;
@@ -40,6 +42,7 @@ export const emptyDesk: DeskState = {
   voice: { ...defaultVoiceProfile, updatedAt: null },
   settingsEdits: {},
   voiceEdits: {},
+  draftEdits: {},
   runtime: null,
   selectedFanId: null,
   preview: null,

@@ -7,12 +7,14 @@ import { useModalFocusTrap } from './use-modal-focus-trap.ts';
 
 interface ModalProps {
   title: string;
+  /** Takes the room that the window has, for a form with columns. */
+  wide?: boolean;
   onClose: () => void;
   children: ReactNode;
 }
 
 /** A dialog that closes by its button, by Escape and by a press beside it. */
-export function DesktopModal({ title, onClose, children }: ModalProps) {
+export function DesktopModal({ title, wide = false, onClose, children }: ModalProps) {
   const { say } = useTexts();
   const dialog = useModalFocusTrap<HTMLElement>(onClose);
   return createPortal(
@@ -26,6 +28,7 @@ export function DesktopModal({ title, onClose, children }: ModalProps) {
       <section
         ref={dialog}
         className={styles.dialog}
+        data-wide={wide}
         role="dialog"
         aria-modal="true"
         aria-label={title}

@@ -1,0 +1,68 @@
+import { useEffect, useState } from 'react';
+import type { AppWindow } from '../shell/app-window.ts';
+import { creatorSets } from '../shell/state/creator-sets.ts';
+import type { DeskDeps } from './desk/core.ts';
+import { createCreatorCheck } from './runner/creator-check.ts';
+import { createDeliveries } from './runner/deliveries.ts';
+import { createInboxSync } from './runner/inbox-sync.ts';
+import { createOndiBackgroundRunner } from './runner/runner.ts';
+import { createRuntimeStatuses, type RuntimeStatuses } from './runner/runtime-status.ts';
+
+export interface Agent {
+  statuses: RuntimeStatuses;
+  deskDeps: DeskDeps;
+  /** Works for the agency's creators, whoever comes or goes, until the function returned is called. */
+  run(): () => void;
+}
+
+/** The sales agent in the window. Runner and screen share what must happen once: reading an inbox, sending a draft. */
+export function createAgent(app: AppWindow, window: Window): Agent {
+  const { environment, service, texts, workspace } = app;
+  const { bridge, clock } = environment;
+  const syncOndiOnce = createInboxSync(bridge);
+  const deliveries = createDeliveries({ bridge, service, clock });
+  const statuses = createRuntimeStatuses(clock, (event) => window.dispatchEvent(event));
+  const start = createOndiBackgroundRunner({
+    bridge,
+    clock,
+    texts,
+    statuses,
+    check: createCreatorCheck({ clock, service, texts, statuses, syncOndiOnce, deliveries }),
+    onFocus(listener) {
+      window.addEventListener('focus', listener);
+      return () => window.removeEventListener('focus', listener);
+    },
+  });
+
+  return {
+    statuses,
+    deskDeps: { service, bridge, clock, texts, syncOndiOnce, deliveries },
+    run() {
+      let current = '';
+      let stop = () => {};
+      const follow = () => {
+        const ids = creatorSets(workspace.creators.state.getState().value).working.map(({ id }) => id);
+        if (ids.join() === current) return;
+        current = ids.join();
+        stop();
+        stop = start(ids);
+      };
+      follow();
+      const stopFollowing = workspace.creators.state.subscribe(follow);
+      return () => {
+        stopFollowing();
+        stop();
+      };
+    },
+  };
+}
+
+/** The time, each second anew, for ages and countdowns. */
+export function useNow({ clock }: Pick<DeskDeps, 'clock'>): number {
+  const [now, setNow] = useState(() => clock.millis());
+  useEffect(() => {
+    const timer = setInterval(() => setNow(clock.millis()), 1000);
+    return () => clearInterval(timer);
+  }, [clock]);
+  return now;
+}

@@ -1,0 +1,153 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest';
+import { type AgentDraft, defaultAgentSettings, type ReplyQueueItem } from '../../../shared/agent.ts';
+import type { DesktopBridge } from '../../../shared/desktop-bridge.ts';
+import { settled } from '../../../server/testing/fake-clock.ts';
+import { createAppWindow } from '../../shell/app-window.ts';
+import { fakeEnvironment, type Route } from '../../testing/fake-environment.ts';
+import { createAgent } from '../agent.ts';
+import { createDesk } from './desk.ts';
+import { filterQueue } from './queue.ts';
+import { settingsOf } from './state.ts';
+
+const draft = { id: 7, body: 'missed you', action: 'reply' } as AgentDraft;
+const item = (fanId: number, more: Partial<ReplyQueueItem> = {}) =>
+  ({
+    fanId,
+    displayName: `Fan ${fanId}`,
+    lastMessageBody: 'hey',
+    lastMessageAt: '2026-03-10T11:00:00.000Z',
+    intent: 'buying',
+    draft: null,
+    ...more,
+  }) as ReplyQueueItem;
+
+async function openDesk(options: { routes?: Record<string, Route>; bridge?: DesktopBridge } = {}) {
+  const stored = { tone: 'soft', salesRule: 'Be kind', ppvSequence: [9, 3] };
+  const catalog = [3, 5, 9].map((id) => ({ id }));
+  const world = fakeEnvironment({
+    routes: {
+      'GET /api/agent': () => ({
+        body: { settings: stored, queue: [item(5, { draft }), item(6)], readiness: { ppv: { catalog } } },
+      }),
+      'GET /api/agent/runtime': { body: {} },
+      'PUT /api/agent/settings': ({ body }) => {
+        Object.assign(stored, body);
+        return { body: { settings: stored } };
+      },
+      'POST /api/agent/drafts/7/prepare': { body: { action: { draftId: 7, fanId: 5 } } },
+      'POST /api/agent/drafts/7/delivery': { body: { ok: true } },
+      ...options.routes,
+    },
+    bridge: options.bridge,
+  });
+  const { deskDeps } = createAgent(createAppWindow(world, 'dark'), window);
+  const desk = createDesk(deskDeps, 1);
+  const close = desk.open();
+  await settled();
+  return { ...world, desk, close, deskDeps, state: () => desk.state.getState(), stored };
+}
+
+test('what is being typed outlives the reads behind it, and what was typed during a save stays unsaved', async () => {
+  const { desk, state, stored, clock, routes } = await openDesk();
+  desk.edit({ salesRule: 'Be bold' });
+  stored.tone = 'confident';
+  await clock.pass(10_000);
+  expect(settingsOf(state())).toMatchObject({ salesRule: 'Be bold', tone: 'confident' });
+
+  const save = routes['PUT /api/agent/settings'] as Exclude<Route, object>;
+  routes['PUT /api/agent/settings'] = (request) => {
+    desk.edit({ salesRule: 'Be bolder' });
+    return (save as (request: object) => never)(request);
+  };
+  await desk.saveSettings();
+  expect(stored.salesRule).toBe('Be bold');
+  expect(settingsOf(state()).salesRule).toBe('Be bolder');
+});
+
+test('nothing is saved before the creator’s own values are known, and late answers change nothing', async () => {
+  let answer = (_: object) => {};
+  const { desk, state, close, sent } = await openDesk({
+    routes: { 'GET /api/agent': () => new Promise((resolve) => (answer = resolve)) as never },
+  });
+  await desk.saveSettings({ tone: 'warm' });
+  expect(sent('PUT /api/agent/settings')).toEqual([]);
+  close();
+  answer({ body: { queue: [item(5)] } });
+  await settled();
+  expect(state()).toMatchObject({ queue: [], settings: defaultAgentSettings });
+});
+
+test('a script trades places with its neighbour, counted over all that can be sold', async () => {
+  const { desk, stored, sent } = await openDesk();
+  await desk.moveScript(5, -1);
+  expect(stored.ppvSequence).toEqual([9, 5, 3]);
+  await desk.moveScript(9, -1);
+  expect(sent('PUT /api/agent/settings')).toHaveLength(1);
+});
+
+test('an approved draft teaches, goes out once and leaves the queue', async () => {
+  const sendOndiAction = vi.fn(async () => ({ ok: true, messageId: 'm1' }));
+  const { desk, state, requests } = await openDesk({ bridge: { sendOndiAction } });
+  const first = desk.approveAndSend(draft, 'missed you more');
+  const second = desk.approveAndSend(draft);
+  await second;
+  expect(state().error).toBe('This reply is already being sent.');
+  await first;
+  expect(sendOndiAction).toHaveBeenCalledTimes(1);
+  expect(
+    requests
+      .filter(({ route }) => route.startsWith('POST'))
+      .map(({ route, body }) => [route.split('/').at(-1), body.editedMessage ?? body.body]),
+  ).toEqual([
+    ['feedback', 'missed you more'],
+    ['prepare', 'missed you more'],
+    ['delivery', undefined],
+  ]);
+  expect(state().success).toBe('Sent and verified by Fansly.');
+});
+
+test.each([
+  [
+    { status: 409, body: { error: 'A newer Fansly message arrived.' } },
+    { ok: true },
+    'A newer Fansly message arrived.',
+  ],
+  [
+    { body: { action: { draftId: 7, fanId: 5 } } },
+    { ok: false, reason: 'ondi_send_timeout' },
+    'ondi_send_timeout',
+  ],
+])('a draft that can’t go out stays, with the reason: %#', async (prepared, result, error) => {
+  const { desk, state, sent } = await openDesk({
+    routes: { 'POST /api/agent/drafts/7/prepare': prepared },
+    bridge: { sendOndiAction: async () => result },
+  });
+  await desk.approveAndSend(draft);
+  expect(state()).toMatchObject({ error, busy: '', queue: [{ fanId: 5 }, { fanId: 6 }] });
+  expect(sent('POST /api/agent/drafts/7/delivery')).toEqual([]);
+});
+
+test('a sync that needs a login says so; other failures stay quiet', async () => {
+  const reason = (text: string) => ({ bridge: { syncOndi: async () => ({ ok: false, reason: text }) } });
+  expect((await openDesk(reason('fansly_session_unavailable'))).state().error).toMatch(
+    /Open the Fansly session/,
+  );
+  expect((await openDesk(reason('ondi_creator_not_allowed'))).state().error).toBe('');
+});
+
+test('the queue is filtered and searched in its own order', () => {
+  const queue = [
+    item(1, { intent: 'conversation' }),
+    item(2, { lastMessageBody: 'Hur mycket?' }),
+    item(3, { draft: { ...draft, requiresHumanReview: true, deliveryError: 'blocked' } }),
+  ];
+  const ids = (...args: [Parameters<typeof filterQueue>[1], string]) =>
+    filterQueue(queue, ...args).map(({ fanId }) => fanId);
+  expect([ids('all', ''), ids('buying', 'MYCKET '), ids('review', 'fan'), ids('errors', 'x')]).toEqual([
+    [1, 2, 3],
+    [2],
+    [3],
+    [],
+  ]);
+});

@@ -1,0 +1,176 @@
+import { Button, Textarea } from '@mantine/core';
+import { useStore } from 'zustand';
+import { ageHoldCode, type AgentDraft, type ReplyQueueItem } from '../../shared/agent.ts';
+import { useTexts } from '../shell/texts/texts.tsx';
+import { IconAlertTriangle, IconThumbDown, IconThumbUp, IconUser } from '../shell/ui/icons.ts';
+import { WorkButton } from '../shell/ui/work-button.tsx';
+import { useAppWindow } from '../shell/window-context.tsx';
+import type { Desk } from './desk/desk.ts';
+import { fanName } from './live-tab.tsx';
+import styles from './draft-review.module.css';
+
+/** One fan's newest message, and the agent's answer for a person to judge. */
+export function DraftReview({ desk, item }: { desk: Desk; item: ReplyQueueItem }) {
+  const { say } = useTexts();
+  const { draft } = item;
+  const spend = Math.round(item.totalSpendCents / 100);
+  const isHeld = item.priorityReason === ageHoldCode;
+  return (
+    <>
+      <header className={styles.fan}>
+        <IconUser size={22} stroke={1.5} aria-hidden="true" />
+        <div>
+          <h2>{fanName(item)}</h2>
+          <p>
+            {spend > 0
+              ? say(`${spend} USD lifetime value`, `${spend} USD livstidsvärde`)
+              : say('No verified spend yet', 'Ingen verifierad spend ännu')}
+          </p>
+        </div>
+        <small data-buying={item.intent === 'buying'}>
+          {item.intent === 'buying'
+            ? say('Warm buying signal', 'Varm köpsignal')
+            : say('Relationship first', 'Relation först')}
+        </small>
+      </header>
+      <blockquote className={styles.message}>
+        <small>{say('LATEST FROM CUSTOMER', 'SENASTE FRÅN KUNDEN')}</small>
+        <p>{item.lastMessageBody}</p>
+      </blockquote>
+      {!draft && <NoDraft desk={desk} fanId={item.fanId} />}
+      {draft && isHeld && <HeldChat desk={desk} draft={draft} />}
+      {draft && !isHeld && <DraftCard key={draft.id} desk={desk} draft={draft} fanId={item.fanId} />}
+    </>
+  );
+}
+
+function NoDraft({ desk, fanId }: { desk: Desk; fanId: number }) {
+  const { say } = useTexts();
+  const { busy } = useStore(desk.state);
+  return (
+    <div className={styles.card}>
+      <h3>{say('Ondi is analyzing the next move', 'Ondi analyserar nästa drag')}</h3>
+      <p>
+        {say(
+          'The full chat, your writing style, customer purchase history and PPV results are combined. New replies are prepared automatically.',
+          'Hela chatten, din skrivstil, kundens köphistorik och PPV-resultat vägs ihop. Nya svar förbereds automatiskt.',
+        )}
+      </p>
+      <div className={styles.actions}>
+        <WorkButton busy={busy !== ''} onClick={() => void desk.requestDraft(fanId)}>
+          {busy === `draft:${fanId}`
+            ? say('Ondi is thinking…', 'Ondi tänker…')
+            : say('Analyze now', 'Analysera nu')}
+        </WorkButton>
+      </div>
+    </div>
+  );
+}
+
+/** The fan has told an age under 18. There is nothing to send, only something to know. */
+function HeldChat({ desk, draft }: { desk: Desk; draft: AgentDraft }) {
+  const { say } = useTexts();
+  const { navigation } = useAppWindow();
+  const { busy } = useStore(desk.state);
+  return (
+    <div className={styles.card} data-tone="bad">
+      <h3>
+        <IconAlertTriangle size={17} aria-hidden="true" />{' '}
+        {say('This fan may be under 18', 'Kunden kan vara under 18')}
+      </h3>
+      <p>
+        {say(
+          'The fan has told an age under 18 in this chat. Ondi will never write to them again. Look at the chat yourself before anybody answers.',
+          'Kunden har uppgett en ålder under 18 i chatten. Ondi skriver aldrig mer till kunden. Läs chatten själv innan någon svarar.',
+        )}
+      </p>
+      <div className={styles.actions}>
+        <Button onClick={() => navigation.openFansly(desk.creatorId)}>
+          {say('Open Fansly', 'Öppna Fansly')}
+        </Button>
+        <WorkButton variant="default" busy={busy !== ''} onClick={() => void desk.dismiss(draft)}>
+          {say('Remove from queue', 'Ta bort från kön')}
+        </WorkButton>
+      </div>
+    </div>
+  );
+}
+
+const actionTags: Record<AgentDraft['action'], string> = {
+  reply: 'REPLY',
+  offer: 'PPV',
+  wait: 'WAIT',
+  escalate: 'REVIEW',
+};
+
+function DraftCard({ desk, draft, fanId }: { desk: Desk; draft: AgentDraft; fanId: number }) {
+  const { say } = useTexts();
+  const { navigation } = useAppWindow();
+  const { busy, draftEdits } = useStore(desk.state);
+  const body = draftEdits[draft.id] ?? draft.body;
+  const isSendable = draft.action === 'reply' || draft.action === 'offer';
+  return (
+    <div className={styles.card}>
+      <div className={styles.about}>
+        <strong data-action={draft.action}>ONDI · {actionTags[draft.action]}</strong>
+        <span>
+          {Math.round((draft.confidence || 0.7) * 100)}% {say('confidence', 'säkerhet')} ·{' '}
+          {draft.language || '—'}
+        </span>
+      </div>
+      <Textarea
+        aria-label={say('Reply', 'Svar')}
+        autosize={false}
+        rows={5}
+        value={body}
+        onChange={(event) => desk.editDraft(draft.id, event.target.value)}
+      />
+      <div className={styles.actions}>
+        {isSendable && (
+          <WorkButton busy={busy !== ''} onClick={() => void desk.approveAndSend(draft, body)}>
+            {busy === `send:${draft.id}`
+              ? say('Sending…', 'Skickar…')
+              : say('Approve & send', 'Godkänn & skicka')}
+          </WorkButton>
+        )}
+        <WorkButton variant="default" busy={busy !== ''} onClick={() => void desk.requestDraft(fanId, true)}>
+          {say('Rewrite', 'Skriv om')}
+        </WorkButton>
+        <Button
+          variant="default"
+          px={9}
+          {...named(say('Good reply', 'Bra svar'))}
+          onClick={() => void desk.rate(draft, 'up')}
+        >
+          <IconThumbUp size={16} />
+        </Button>
+        <Button
+          variant="default"
+          px={9}
+          {...named(say('Poor reply', 'Dåligt svar'))}
+          onClick={() => void desk.rate(draft, 'down')}
+        >
+          <IconThumbDown size={16} />
+        </Button>
+        <Button variant="subtle" onClick={() => navigation.openFansly(desk.creatorId)}>
+          {say('Open Fansly', 'Öppna Fansly')}
+        </Button>
+      </div>
+      {(draft.reason || draft.requiresHumanReview) && (
+        <p className={styles.reason}>
+          {draft.requiresHumanReview && (
+            <IconAlertTriangle size={15} aria-label={say('Needs review', 'Kräver granskning')} />
+          )}
+          {draft.reason}
+        </p>
+      )}
+      {draft.deliveryError && (
+        <p className={styles.reason} data-tone="bad">
+          {draft.deliveryError}
+        </p>
+      )}
+    </div>
+  );
+}
+
+const named = (name: string) => ({ title: name, 'aria-label': name });
