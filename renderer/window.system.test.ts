@@ -237,6 +237,7 @@ test('an invited manager joins and gets only the creators that were chosen', asy
   await guest.getByLabel('Password', { exact: true }).fill(password);
   await guest.getByLabel('Confirm password').fill(password);
   await button(guest, 'Accept invite').click();
+  await button(guest, 'Settings').click();
   await guest.getByRole('heading', { name: 'General settings' }).waitFor();
   expect(await button(guest, 'Employees').count()).toBe(0);
   expect(await button(guest, 'Security & activity').count()).toBe(0);

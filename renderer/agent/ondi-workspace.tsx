@@ -15,12 +15,12 @@ import { LiveTab } from './live-tab.tsx';
 import styles from './ondi-workspace.module.css';
 import { Playbook } from './playbook.tsx';
 
-const tabs = {
+type Tab = 'live' | 'playbook' | 'learning';
+const tabs: Record<Tab, readonly [english: string, swedish: string]> = {
   live: ['Live', 'Live'],
   playbook: ['Playbook', 'Spelregler'],
   learning: ['Learning & log', 'Inlärning & logg'],
-} as const;
-export type Tab = keyof typeof tabs;
+};
 
 /** The sales agent of one creator at a time: what it does, what it wants to say, and by which rules. */
 export default function OndiWorkspace({ agent }: { agent: Agent }) {

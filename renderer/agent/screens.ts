@@ -15,5 +15,6 @@ export const agentScreens: CreateScreenGroup = (app) => {
       },
     ],
     whileSignedIn: () => agent.run(),
+    examples: async () => (await import('./examples.ts')).agentExamples,
   };
 };

@@ -55,10 +55,10 @@ test('what is being typed outlives the reads behind it, and what was typed durin
   await clock.pass(10_000);
   expect(settingsOf(state())).toMatchObject({ salesRule: 'Be bold', tone: 'confident' });
 
-  const save = routes['PUT /api/agent/settings'] as Exclude<Route, object>;
+  const save = routes['PUT /api/agent/settings'] as (request: object) => { body: object };
   routes['PUT /api/agent/settings'] = (request) => {
     desk.edit({ salesRule: 'Be bolder' });
-    return (save as (request: object) => never)(request);
+    return save(request);
   };
   await desk.saveSettings();
   expect(stored.salesRule).toBe('Be bold');
