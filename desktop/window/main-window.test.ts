@@ -75,6 +75,10 @@ test('links lead where they may', async () => {
   expect(decide('file:///etc/passwd')).toEqual(['refuse', 'refuse', 'refuse', 'refuse', 'refuse']);
 });
 
+/** The page also hears of updates and sessions at its start. */
+const windowStates = (window: { page: { sent: { channel: string; payload: unknown }[] } }) =>
+  window.page.sent.filter(({ channel }) => channel === 'window:state');
+
 describe('on Windows', () => {
   test('the window is full screen or windowed, and a maximised one becomes full screen', async () => {
     const window = await createTestApp({ system: 'win32' }).open();
@@ -89,7 +93,7 @@ describe('on Windows', () => {
     expect(window.bounds).toEqual({ left: 240, top: 73, width: 1440, height: 894 });
     window.emit('maximized', {});
     await settled();
-    expect(window.page.sent.map(({ payload }) => payload)).toMatchObject([
+    expect(windowStates(window).map(({ payload }) => payload)).toMatchObject([
       { fullscreen: false },
       { fullscreen: true },
     ]);
@@ -107,7 +111,7 @@ test('elsewhere the frame decides about full screen', async () => {
   expect(await window.page.asks('window:toggle-fullscreen')).toEqual(state);
   await window.page.asks('window:minimize');
   await settled();
-  expect(window.page.sent).toEqual([{ channel: 'window:state', payload: { ...state, minimized: true } }]);
+  expect(windowStates(window)).toEqual([{ channel: 'window:state', payload: { ...state, minimized: true } }]);
 });
 
 test('every load is proved by a picture when one is wanted', async () => {
