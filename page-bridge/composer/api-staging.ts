@@ -39,6 +39,7 @@ export async function sendThroughApi(
         .catch(() => first)
     : first;
 
+  if (result.confirmed) attempt.note({ state: 'confirmed' });
   const arrived = result.confirmed === true || result.delivery?.reason === 'price_not_set';
   const priceSet = priceCents === 0 || result.priceSet === true;
   const ok = result.confirmed === true && priceSet;

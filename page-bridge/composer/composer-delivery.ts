@@ -100,9 +100,8 @@ export async function sendViaFanslyComposerDom(
   }
 
   async function fillText() {
-    const ok =
-      text === '' ||
-      (await within(BUDGETS_MS.message, false, async (hands) => fillComposerText(hands, text)));
+    // Without a text too: whatever the composer still holds would go along.
+    const ok = await within(BUDGETS_MS.message, false, async (hands) => fillComposerText(hands, text));
     steps.push({ step: 'fill_text', ok, viaDom: true });
     if (!ok) throw new StageStop('text_not_filled');
   }

@@ -4,7 +4,7 @@
  * clicking along behind the user's back, and never writes to another fan. They click nothing that opens another page.
  */
 import type { PageContext } from '../context.ts';
-import { elementAt, leadsAway, selfAndParents } from './nodes.ts';
+import { elementAt, leadsAway, sameText, selfAndParents } from './nodes.ts';
 
 export interface Hands {
   readonly document: Document;
@@ -164,11 +164,12 @@ function replaceText(element: HTMLElement, text: string) {
   const selection = document.defaultView?.getSelection();
   selection?.selectAllChildren(element);
   try {
-    // The old command is the only one that an editor takes as typing. It asks for no permission.
+    // An old command, but the only one that an editor takes for typing.
     document.execCommand('insertText', false, text);
   } catch {
-    element.textContent = text;
+    // What it left undone is done next.
   }
+  if (!sameText(element.innerText, text)) element.textContent = text;
   announceInput(element, 'insertText', text);
 }
 

@@ -3,10 +3,10 @@
  * each is tried by itself, likeliest first, with a look at the page after every try.
  */
 import { composerIconButtons, findComposerToolbarButtons, isComposerIconButton } from './controls.ts';
-import { findComposer, findComposerUploadButton } from './finder.ts';
+import { composerRect, findComposerUploadButton } from './finder.ts';
 import type { Hands } from './hands.ts';
 import { vaultOrUploadMenuOpened } from './media-menu.ts';
-import { CLICKABLE, buttonLabel, controlsIn, innermost } from './nodes.ts';
+import { CLICKABLE, buttonLabel, controlsIn, innermost, leadsAway } from './nodes.ts';
 
 const OPENS_MEDIA = /image|photo|media|attach|gallery|upload|vault/;
 
@@ -56,16 +56,19 @@ export async function clickMediaTriggerOnce(
   return waitForVaultUi(hands, waitMs);
 }
 
+/** Whatever at the height of the composer says that it is for media. Elsewhere such controls are for profiles and posts. */
 function clickAriaUploadTriggers(hands: Hands) {
-  const triggers = controlsIn(hands.document, `${CLICKABLE}, div, span, i`).filter((node) =>
-    /upload|attach|media|image|photo|gallery|vault/.test(buttonLabel(node)),
-  );
+  const field = composerRect(hands.document);
+  const triggers = controlsIn(hands.document, `${CLICKABLE}, div, span, i`).filter((node) => {
+    const isNear = field !== null && node.getBoundingClientRect().top >= field.top - 220;
+    return isNear && OPENS_MEDIA.test(buttonLabel(node)) && !leadsAway(node);
+  });
   return tryEach(hands, innermost(triggers).slice(0, 3));
 }
 
 /** The last resort: clicks along the row left of the composer, where Fansly draws its media control. */
 async function scanComposerLeftForUploadMenu(hands: Hands) {
-  const field = findComposer(hands.document)?.getBoundingClientRect();
+  const field = composerRect(hands.document);
   if (!field) return false;
   for (const y of [field.bottom - 18, field.top + 12]) {
     for (let x = field.left - 20; x >= field.left - 260; x -= 24) {

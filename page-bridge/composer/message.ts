@@ -1,7 +1,7 @@
 /** The last two steps: the text, and the button that sends. */
-import { findComposer } from './finder.ts';
+import { composerRect, findComposer } from './finder.ts';
 import type { Hands } from './hands.ts';
-import { buttonLabel, controlsIn, selfAndParents } from './nodes.ts';
+import { buttonLabel, controlsIn, sameText } from './nodes.ts';
 
 /** Replaces what the composer holds. True when the page then shows exactly the text. */
 export function fillComposerText(hands: Hands, text: string): boolean {
@@ -19,19 +19,15 @@ export function fillComposerText(hands: Hands, text: string): boolean {
 const isContentEditable = (node: HTMLElement) =>
   node.isContentEditable || node.getAttribute('contenteditable') === 'true';
 
-/** Editors keep line breaks and blanks in their own ways. */
-const sameText = (one: string, other: string) => one.replace(/\s/g, '') === other.replace(/\s/g, '');
-
-/** The one that belongs to the composer: pages have others, such as for tips. */
+/** The one beside the composer: pages have others, such as for tips. */
 export function findComposerSendButton(document: Document): HTMLElement | null {
-  const composer = findComposer(document);
-  const surroundings = composer ? selfAndParents(composer) : [document.body];
-  for (const group of surroundings) {
-    const buttons = controlsIn(group, 'button, [role="button"]').filter(isSendButton);
-    const exact = buttons.find((button) => buttonLabel(button) === 'send');
-    if (exact ?? buttons[0]) return exact ?? buttons[0]!;
-  }
-  return null;
+  const field = composerRect(document);
+  if (!field) return null;
+  const buttons = controlsIn(document, 'button, [role="button"]').filter((node) => {
+    const { top, bottom } = node.getBoundingClientRect();
+    return bottom >= field.top - 140 && top <= field.bottom + 100 && isSendButton(node);
+  });
+  return buttons.find((button) => buttonLabel(button) === 'send') ?? buttons[0] ?? null;
 }
 
 function isSendButton(node: HTMLElement) {

@@ -19,6 +19,9 @@ export const textOf = (node: Element) => collapsed(node.textContent);
 /** The page's text as a person sees it. */
 export const visibleTextOf = ({ body }: Document) => body?.innerText || body?.textContent || '';
 
+/** Editors keep line breaks and blanks in their own ways. */
+export const sameText = (one: string, other: string) => one.replace(/\s/g, '') === other.replace(/\s/g, '');
+
 /** What a control says about itself: text, accessible label and title, in lower case. */
 export function buttonLabel(node: Element): string {
   const parts = [node.textContent, node.getAttribute('aria-label'), node.getAttribute('title')];

@@ -5,46 +5,37 @@ import {
   CLICKABLE,
   controlsIn,
   elementsIn,
-  holds,
   innermost,
+  leadsAway,
   selfAndParents,
   textOf,
 } from './nodes.ts';
 
-const REQUIRE_PURCHASE = [
-  'require purchase',
-  'purchase required',
-  'kräv köp',
-  'köp krävs',
-  'locked content',
-  'ppv',
-];
-const PRICE_WORDS = ['price', 'amount', '$', 'purchase', 'pay', 'pris', 'kosta'];
-const PRICED_SURROUNDINGS = [
-  'require purchase',
-  'purchase required',
-  'kräv köp',
-  'köp krävs',
-  'price',
-  'pris',
-  'amount',
-  '$',
-  'ppv',
-  'locked media',
-];
+const REQUIRE_PURCHASE =
+  /require\s*purchase|purchase\s*required|kräv\s*köp|köp\s*krävs|locked\s*content|\bppv\b/i;
+/** Whole words, since "display" holds "play" and "block" holds "lock". */
+const PRICE = /\bprice|\bamount|\$|purchase|\bpay\b|\bpris\b|kosta/i;
+const BESIDE_A_PRICE = new RegExp(
+  `${REQUIRE_PURCHASE.source}|locked\\s*media|\\bprice|\\bpris\\b|\\bamount|\\$`,
+  'i',
+);
+const PRICE_CONTROL = /\$|\bprice|\bpris\b|\block(ed)?\b|\bppv\b|purchase|\bpay\b/;
+const OTHER_FIELDS = /search|sök|filter|find|\btip\b|gift|note/i;
 const GROUPS = 'label, div, section, form, article';
-const SEARCH = /search|sök|filter|find/i;
+const FIELDS = 'input:not([type="hidden"], [type="checkbox"], [type="radio"])';
 
 /** The fields on screen that ask for a price, the surest first: what a field says of itself counts before its surroundings. */
 export function priceInputsIn(root: Document | Element): HTMLInputElement[] {
-  const document = root.ownerDocument ?? root;
-  const composer = findComposer(document);
-  const inputs = controlsIn(root, 'input:not([type="hidden"], [type="checkbox"], [type="radio"])').filter(
-    (input) => input !== composer && !SEARCH.test(ownWords(input)),
-  ) as HTMLInputElement[];
-  const named = inputs.filter((input) => holds(ownWords(input), ...PRICE_WORDS));
+  const inputs = fieldsIn(root);
+  const named = inputs.filter((input) => PRICE.test(ownWords(input)));
   const surrounded = inputs.filter((input) => !named.includes(input) && standsBesidePriceWords(input));
   return [...named, ...surrounded];
+}
+
+function fieldsIn(root: Document | Element): HTMLInputElement[] {
+  const composer = findComposer(root.ownerDocument ?? root);
+  const fields = controlsIn(root, FIELDS) as HTMLInputElement[];
+  return fields.filter((input) => input !== composer && !OTHER_FIELDS.test(ownWords(input)));
 }
 
 /** Only a short text names the field in it. The chat around it may speak of prices too. */
@@ -52,38 +43,35 @@ const standsBesidePriceWords = (input: Element) =>
   selfAndParents(input, 5)
     .filter((node) => node.matches(GROUPS))
     .map(textOf)
-    .some((text) => text.length <= 120 && holds(text, ...PRICED_SURROUNDINGS));
+    .some((text) => text.length <= 120 && BESIDE_A_PRICE.test(text));
 
 const ownWords = (input: Element) =>
   ['placeholder', 'aria-label', 'name'].map((name) => input.getAttribute(name) ?? '').join(' ');
 
-/** Failing a field that asks for a price, the field that stands closest above the composer. */
+/** Failing a field that asks for a price, the closest one above the composer that takes a number. */
 export function findVisiblePriceInput(document: Document): HTMLInputElement | null {
   const [first] = priceInputsIn(document);
-  if (first) return first;
-  const composer = findComposer(document);
-  const field = composer?.getBoundingClientRect();
-  if (!field) return null;
-  const near = controlsIn(document, 'input:not([type="hidden"], [type="checkbox"], [type="radio"])').filter(
-    (input) => {
-      const { top, bottom } = input.getBoundingClientRect();
-      const isNear = bottom <= field.top + 40 && top >= field.top - 420;
-      return isNear && input !== composer && !SEARCH.test(ownWords(input));
-    },
-  );
-  const lowest = near.sort(
-    (one, other) => other.getBoundingClientRect().top - one.getBoundingClientRect().top,
-  )[0];
-  return (lowest as HTMLInputElement | undefined) ?? null;
+  const field = findComposer(document)?.getBoundingClientRect();
+  if (first || !field) return first ?? null;
+  const near = fieldsIn(document).filter((input) => {
+    const { top, bottom } = input.getBoundingClientRect();
+    return bottom <= field.top + 40 && top >= field.top - 420 && takesNumber(input);
+  });
+  const topOf = (input: Element) => input.getBoundingClientRect().top;
+  return near.sort((one, other) => topOf(other) - topOf(one))[0] ?? null;
 }
+
+/** A price in a field for words would be lost, and the media would go out for nothing. */
+const takesNumber = (input: HTMLInputElement) =>
+  input.type === 'number' || /decimal|numeric/.test(input.inputMode) || /^[\s\d.,]*$/.test(ownWords(input));
 
 /** The words beside the option. People write them in chats too, so there must be something to switch. */
 export const findRequirePurchaseLabelNode = (root: Document | Element): HTMLElement | undefined =>
   innermost(
     controlsIn(root, 'label, button, span, strong, p, div').filter((node) =>
-      holds(textOf(node), ...REQUIRE_PURCHASE),
+      REQUIRE_PURCHASE.test(textOf(node)),
     ),
-  ).find((node) => switchOf(node) !== null);
+  ).find((node) => !leadsAway(node) && switchOf(node) !== null);
 
 const SWITCHES = 'input[type="checkbox"], [role="switch"], [role="checkbox"], [aria-checked], [aria-pressed]';
 
@@ -102,8 +90,10 @@ export function isSwitchedOn(control: HTMLElement): boolean {
   return ['aria-checked', 'aria-pressed'].some((name) => control.getAttribute(name) === 'true');
 }
 
-export const isPriceControl = (node: Element) =>
-  holds(buttonLabel(node), '$', 'price', 'pris', 'lock', 'ppv', 'purchase', 'pay');
+export const isPriceControl = (node: Element) => {
+  const label = buttonLabel(node);
+  return PRICE_CONTROL.test(label) && !/\btip\b|gift|\bsend\b/.test(label);
+};
 
 /** Whether a field holds that price, however the page has written it. */
 export const showsPrice = ({ value }: HTMLInputElement, priceCents: number) =>

@@ -1,7 +1,8 @@
 /** Puts the price on the message where the upload dialog took none. Fansly has several places for it. */
 import { findBottomComposerControls, findComposerToolbarButtons, findOverlayButton } from './controls.ts';
 import type { Hands } from './hands.ts';
-import { holds } from './nodes.ts';
+import { liesOverChat } from './media-menu.ts';
+import { buttonLabel, CLICKABLE, controlsIn, holds, selfAndParents } from './nodes.ts';
 import {
   findRequirePurchaseLabelNode,
   findVisiblePriceInput,
@@ -16,13 +17,9 @@ const GATES = [
   ...['require purchase', 'purchase required', 'kräv köp', 'köp krävs', 'locked media', 'ppv', 'pay to view'],
   ...['advanced permission', 'behörighet'],
 ];
-/** The ways into the dialog of permissions, from the outside in. */
-const PERMISSION_STEPS = [
-  ['advanced permission', 'behörighet'],
-  ['add new'],
-  ['new permission'],
-  ['add price'],
-];
+/** The way through the dialog of permissions. */
+const PERMISSION_STEPS = [/add\s*new/, /new\s*permission/, /add\s*price|^price$/];
+const CONFIRMS = /\b(confirm|save|done|apply|add)\b/;
 
 /** True once a field of the page holds the price. */
 export async function setRequirePurchasePrice(hands: Hands, priceCents: number): Promise<boolean> {
@@ -68,27 +65,40 @@ export async function openRequirePurchasePanel(hands: Hands): Promise<boolean> {
 export const enableRequirePurchaseGate = openRequirePurchasePanel;
 
 const permissionsShow = (document: Document) =>
-  findOverlayButton(document, (label) => holds(label, 'add new', 'new permission', 'add price')) !==
-  undefined;
+  findOverlayButton(
+    document,
+    (label, node) => liesOverChat(node) && holds(label, 'add new', 'new permission', 'add price'),
+  ) !== undefined;
 
 export async function setRequirePurchasePriceViaAdvancedPermissions(
   hands: Hands,
   priceCents: number,
 ): Promise<boolean> {
   const { document } = hands;
-  const clickFirst = async (fits: (label: string) => boolean) => {
-    const control = findOverlayButton(document, fits);
+  const click = async (control: HTMLElement | undefined) => {
     if (!control) return;
     hands.forceClick(control);
     await hands.pause(400);
   };
-  for (const labels of permissionsShow(document) ? PERMISSION_STEPS.slice(1) : PERMISSION_STEPS) {
-    await clickFirst((label) => holds(label, ...labels) || (labels[0] === 'add price' && label === 'price'));
+  if (!permissionsShow(document)) {
+    await click(findOverlayButton(document, (label) => holds(label, 'advanced permission', 'behörighet')));
+  }
+  for (const step of PERMISSION_STEPS) {
+    await click(findOverlayButton(document, (label, node) => liesOverChat(node) && step.test(label)));
   }
   await hands.pause(250);
   if (!writePrice(hands, priceCents)) return false;
   await hands.pause(200);
-  await clickFirst((label) => /confirm|save|done|apply|add(?!\w)/.test(label));
+  await click(confirmButtonOf(findVisiblePriceInput(document)));
   await hands.pause(300);
   return true;
+}
+
+/** The one that stands closest around the field: pages have others that save something else. */
+function confirmButtonOf(field: HTMLElement | null): HTMLElement | undefined {
+  for (const group of field ? selfAndParents(field) : []) {
+    const button = controlsIn(group, CLICKABLE).find((node) => CONFIRMS.test(buttonLabel(node)));
+    if (button) return button;
+  }
+  return undefined;
 }

@@ -3,7 +3,8 @@
  * previews through the composer again. A staging that fails never tries another way, and no two of them ever overlap.
  */
 import type { PageContext } from '../context.ts';
-import { lookForEarlierSend, type DeliveryCheck, type DeliveryChecks } from '../delivery/checks.ts';
+import type { DeliveryCheck, DeliveryChecks } from '../delivery/checks.ts';
+import { lookForEarlierSend } from '../delivery/earlier-send.ts';
 import type { SendAttempt, SendLock } from '../delivery/send-lock.ts';
 import type { JobFields } from '../relay.ts';
 import { sendThroughApi, type ApiStagingNeeds } from './api-staging.ts';
@@ -68,7 +69,7 @@ export function createStaging(needs: StagingNeeds): (fields: JobFields) => Promi
     request: StageRequest,
     { groupId, attempt, handsUntil, composerRect }: Staging,
   ): Promise<StageResult> {
-    const earlier = await lookForEarlierSend(checks, attempt.before);
+    const earlier = await lookForEarlierSend(checks, attempt, clock.millis());
     if (earlier === 'unproved') return { ...failed('message_delivery_unverified'), sent: true };
     if (earlier !== 'send') return arrivedMeanwhile(request, earlier, attempt);
 

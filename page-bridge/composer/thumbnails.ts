@@ -1,13 +1,14 @@
 /** The small pictures above the composer that show what is attached to the message. */
 import { findComposer } from './finder.ts';
 import type { Hands } from './hands.ts';
-import { buttonLabel, controlsIn, elementAt, elementsIn, innermost } from './nodes.ts';
+import { buttonLabel, CLICKABLE, controlsIn, elementAt, elementsIn, innermost } from './nodes.ts';
 
 const THUMBNAILS = [
   'img, video',
   ...['thumb', 'preview', 'attachment', 'media-item'].map((piece) => `[class*="${piece}" i]`),
 ].join(', ');
-const REMOVES = /remove|delete|clear|close|ta bort|radera|stäng|^[×✕✖x]$/;
+/** Never "delete": that is what a picture in the chat itself offers. */
+const REMOVES = /remove|clear|close|ta bort|stäng|^[×✕✖x]$/;
 
 /** Those that are there, without the ones that were there `before`: the chat's own pictures come as close. */
 export function composerThumbnails(document: Document, before?: ReadonlySet<Element>): HTMLElement[] {
@@ -43,16 +44,15 @@ export async function removeAttachedMedia(hands: Hands, before: ReadonlySet<Elem
 
 /** By its name, or by its place in the upper right corner. */
 function removeButtonOf(thumbnail: HTMLElement): HTMLElement | null {
+  const { ownerDocument: document } = thumbnail;
   const { left, right, top, bottom } = thumbnail.getBoundingClientRect();
-  const named = controlsIn(
-    thumbnail.ownerDocument,
-    'button, [role="button"], [tabindex="0"], div, span, i, svg',
-  ).filter((node) => {
+  const named = controlsIn(document, `${CLICKABLE}, div, span, i, svg`).filter((node) => {
     const box = node.getBoundingClientRect();
     const [x, y] = [(box.left + box.right) / 2, (box.top + box.bottom) / 2];
     const isAtIt = x >= left - 12 && x <= right + 12 && y >= top - 12 && y <= bottom + 12;
     return isAtIt && REMOVES.test(buttonLabel(node));
   });
-  const corner = elementAt(thumbnail.ownerDocument, right - 8, top + 8);
-  return innermost(named)[0] ?? (corner === thumbnail ? null : corner);
+  if (named.length > 0) return innermost(named)[0]!;
+  const corner = elementAt(document, right - 8, top + 8);
+  return corner === thumbnail ? null : corner;
 }

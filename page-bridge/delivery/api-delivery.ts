@@ -132,7 +132,6 @@ export function createApiDelivery({
 
     const message = { ...sent, messageId: posted.messageId };
     const delivery = confirmFromAnswer(posted, message) ?? (await confirmFromChat(message, signal, options));
-    if (delivery.ok) attempt.note({ state: 'confirmed', sent: message });
     return {
       attached: delivery.ok ? requested : 0,
       requested,

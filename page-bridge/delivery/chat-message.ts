@@ -59,7 +59,7 @@ export async function postFanslyChatMessage(
     // A gateway's own page, or an answer that can't be read, tells nothing about the message behind it.
     if (payload === null && (status < 400 || status > 500))
       return { ...answer, outcome: 'unknown', ...nothing };
-    if (status < 500) attempt.note({ state: 'unsent' });
+    attempt.note({ state: status < 500 ? 'unsent' : 'refused' });
     return { ...answer, outcome: 'refused', ...nothing };
   }
   const message = recordOf(answer.payload?.response);

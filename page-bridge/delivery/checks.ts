@@ -14,7 +14,6 @@ import {
   oneLine,
 } from './fansly-answers.ts';
 import type { ChatMessages, FanslyRequests } from './fansly-requests.ts';
-import type { SendProgress } from './send-lock.ts';
 
 export interface PriceVerification {
   ok: boolean;
@@ -80,7 +79,7 @@ export interface DeliveryChecks {
 
 const DELIVERY_ATTEMPTS = 8;
 /** However late it is: what has left is worth a look. */
-const LEAST_ATTEMPTS = 2;
+export const LEAST_ATTEMPTS = 2;
 const DELIVERY_PAUSE_MS = 450;
 const BUNDLE_MESSAGE = 2;
 
@@ -185,19 +184,4 @@ function isSentMessage(message: FanslyRecord, sent: SentMessage): boolean {
     return sent.attachmentIds.every((made) => attached.includes(made));
   }
   return sent.earlierIds !== undefined && !sent.earlierIds.includes(id);
-}
-
-/**
- * What became of an equal send that ended without proof: the check that finds it now, `send` when it surely isn't there,
- * or `unproved` when nothing may be sent yet.
- */
-export async function lookForEarlierSend(
-  checks: DeliveryChecks,
-  { state, sent }: SendProgress,
-  options: RequestOptions = {},
-): Promise<DeliveryCheck | 'send' | 'unproved'> {
-  if (state === 'unsent' || !sent) return 'send';
-  const check = await checks.verifySentMessageDelivery(sent, { ...options, attempts: LEAST_ATTEMPTS });
-  if (check.ok) return check;
-  return state === 'leaving' && check.absent ? 'send' : 'unproved';
 }

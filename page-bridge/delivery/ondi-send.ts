@@ -12,7 +12,7 @@ import { postFanslyChatMessage } from './chat-message.ts';
 import type { DeliveryCheck, DeliveryChecks, SentMessage } from './checks.ts';
 import { messageAttachmentIds, normalizedMessageContent, oneLine } from './fansly-answers.ts';
 import type { ChatMessages, FanslyRequests } from './fansly-requests.ts';
-import type { SendAttempt, SendLock } from './send-lock.ts';
+import { mayStillArrive, type SendAttempt, type SendLock } from './send-lock.ts';
 import type { FindSessionProblem } from './session.ts';
 
 export interface OndiSendResult {
@@ -77,13 +77,13 @@ export function createOndiSend({
     const chat = await requests.readMessages(action.groupId, { priority });
     const messageId = chat && findSameMessage(chat, action, clock.millis());
     if (messageId) {
-      attempt.note({ state: 'confirmed' });
       return { ...failed(action, ''), ok: true, messageId, alreadyDelivered: true };
     }
-    const { state } = attempt.before;
-    // An earlier try has left this page. Unless the chat surely lacks its message, another would be a second one.
-    if (state === 'accepted' || (state === 'leaving' && !chat))
+    // Once a try has left this page, another follows only when the chat surely lacks its message.
+    const { before } = attempt;
+    if (mayStillArrive(before, clock.millis()) || (before.state !== 'unsent' && !chat)) {
       return failed(action, 'message_delivery_unverified');
+    }
     return action.action === 'offer' ? sendOffer(action, attempt) : sendReply(action, attempt, chat);
   }
 
@@ -118,7 +118,6 @@ export function createOndiSend({
       return { ...failed(action, refusal(status)), status, delivery };
     }
     const delivery = await checks.verifySentMessageDelivery({ ...sent, messageId }, { priority });
-    if (delivery.ok) attempt.note({ state: 'confirmed' });
     return {
       ok: delivery.ok,
       reason: delivery.reason ?? '',

@@ -8,17 +8,17 @@ import type { SentMessage } from './checks.ts';
 
 export interface SendProgress {
   /**
-   * `unsent`: nothing has left. `leaving`: it may have arrived or not. `accepted`: Fansly took it, the chat hasn't
-   * shown it yet. `confirmed`: it has arrived.
+   * `unsent`: nothing has left. `leaving`: it may have arrived or not. `refused`: Fansly failed at it. `accepted`:
+   * Fansly took it, which the chat may not show yet. `confirmed`: it has arrived, and the next one is a new message.
    */
-  state: 'unsent' | 'leaving' | 'accepted' | 'confirmed';
+  state: 'unsent' | 'leaving' | 'refused' | 'accepted' | 'confirmed';
   /** By what to look for the message. */
   sent?: SentMessage;
 }
 
 export interface SendAttempt {
-  /** How far an equal send came shortly before. */
-  readonly before: SendProgress;
+  /** How far an equal send came shortly before, and when. */
+  readonly before: SendProgress & { at: number };
   note(progress: SendProgress): void;
   /** How far this send has come. */
   state(): SendProgress['state'];
@@ -33,12 +33,18 @@ export interface SendLock {
 const JUST_SENT_MS = 10_000;
 /** While a send without proof is looked for before anything equal is sent. */
 const UNPROVED_MS = 600_000;
+/** What left without an answer shows up within this time, or never. */
+const ON_ITS_WAY_MS = 60_000;
 const STORAGE_KEY = 'dovraSends';
 
 interface StoredSend extends SendProgress {
   key: string;
   at: number;
 }
+
+/** Whether a message that its chat lacks may yet appear there. */
+export const mayStillArrive = ({ state, at }: SendAttempt['before'], now: number): boolean =>
+  state === 'accepted' || (state === 'leaving' && now - at < ON_ITS_WAY_MS);
 
 export function createSendLock({ clock, storage }: Pick<PageContext, 'clock' | 'storage'>): SendLock {
   let running: { key: string; result: Promise<unknown> } | null = null;
@@ -64,7 +70,7 @@ export function createSendLock({ clock, storage }: Pick<PageContext, 'clock' | '
   return {
     async run<Result>(key: string, busy: Result, send: (attempt: SendAttempt) => Promise<Result>) {
       if (running) return running.key === key ? (running.result as Promise<Result>) : busy;
-      const before = remembered().find((entry) => entry.key === key) ?? { state: 'unsent' };
+      const before = remembered().find((entry) => entry.key === key) ?? { state: 'unsent', at: 0 };
       if (before.state === 'confirmed' && last?.key === key) return last.result as Result;
 
       let { state }: SendProgress = { state: 'unsent' };
