@@ -8,7 +8,7 @@ import type { Hands } from './hands.ts';
 import { clickComposerImageIcon } from './media-control.ts';
 import { hasUploadSourceMenu, visibleMenuItems } from './media-menu.ts';
 import { buttonLabel, holds, innermost, selfAndParents, elementAt, textOf } from './nodes.ts';
-import { composerThumbnails } from './thumbnails.ts';
+import { composerThumbnails, verifyComposerHasMedia } from './thumbnails.ts';
 import { completeUploadMediaModal } from './upload-modal.ts';
 import {
   addMediaLabels,
@@ -33,7 +33,7 @@ export interface VaultAttachResult {
   [detail: string]: unknown;
 }
 
-export interface AttachNeeds {
+interface AttachNeeds {
   hands: Hands;
   resolveMediaLookup: ResolveMediaLookup;
   /** Renews what is known of the vault. */
@@ -78,15 +78,15 @@ export async function attachVaultMediaItems(
   }
 
   const { uploaded, priceSet } = await completeUploadMediaModal(hands, mode === 'preview' ? 0 : priceCents);
-  const thumbnails = () => composerThumbnails(document, before).length;
-  const verified = uploaded && (await hands.see(() => thumbnails() >= attached, 4_000));
+  const attachedNow = () => verifyComposerHasMedia(document, attached, before);
+  const verified = uploaded && (await hands.see(() => attachedNow().ok, 4_000));
   return {
     attached,
     requested,
     confirmed: verified,
     priceSet,
     uploaded,
-    thumbnailsVisible: thumbnails(),
+    thumbnailsVisible: attachedNow().count,
     verified,
     misses: [],
     ...(!verified && { reason: uploaded ? 'thumbnails_not_visible' : 'upload_modal_failed' }),

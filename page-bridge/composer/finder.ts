@@ -38,7 +38,7 @@ export const composerNodeLabel = (node: Element | null | undefined) =>
     .join(' ')
     .toLowerCase();
 
-export function isEditableComposerNode(node: HTMLElement): boolean {
+function isEditableComposerNode(node: HTMLElement): boolean {
   const editable = node.getAttribute('contenteditable')?.toLowerCase();
   return (
     /^(textarea|input)$/i.test(node.tagName) ||
@@ -48,13 +48,13 @@ export function isEditableComposerNode(node: HTMLElement): boolean {
   );
 }
 
-export function isSearchLikeComposer(node: Element): boolean {
+function isSearchLikeComposer(node: Element): boolean {
   const label = composerNodeLabel(node);
   return SEARCHES.some((search) => label.includes(search));
 }
 
 /** −1 for what can't be the composer; otherwise the more the likelier. */
-export function scoreComposerCandidate(node: HTMLElement | null | undefined, document: Document): number {
+function scoreComposerCandidate(node: HTMLElement | null | undefined, document: Document): number {
   if (!node || !isEditableComposerNode(node) || isSearchLikeComposer(node)) return -1;
   const { height: viewportHeight } = viewportOf(document);
   const { width, height, top, bottom } = node.getBoundingClientRect();
@@ -84,7 +84,7 @@ const wholePage = (document: Document): Sight => ({
 });
 
 /** The likeliest first. */
-export function visibleComposerCandidates(
+function visibleComposerCandidates(
   document: Document,
   sight: Sight = wholePage(document),
 ): HTMLElement[] {

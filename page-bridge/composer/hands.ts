@@ -32,7 +32,7 @@ export interface Hands {
   closeTransientUi(): void;
 }
 
-export interface HandsNeeds {
+interface HandsNeeds {
   document: Document;
   clock: PageContext['clock'];
   shell: Pick<PageContext['shell'], 'request'>;

@@ -10,7 +10,7 @@ import { CLICKABLE, buttonLabel, controlsIn, innermost, leadsAway } from './node
 
 const OPENS_MEDIA = /image|photo|media|attach|gallery|upload|vault/;
 
-export const waitForVaultUi = (hands: Hands, maxMs = 1_800) =>
+const waitForVaultUi = (hands: Hands, maxMs = 1_800) =>
   hands.see(() => vaultOrUploadMenuOpened(hands.document), maxMs);
 
 export async function clickComposerImageIcon(hands: Hands): Promise<boolean> {
@@ -41,11 +41,7 @@ async function tryEach(hands: Hands, controls: readonly (HTMLElement | null | un
  * The control is a toggle: a second click would close again what the first has opened. So the page's own events come
  * only when the real click has done nothing.
  */
-export async function clickMediaTriggerOnce(
-  hands: Hands,
-  element: Element | null | undefined,
-  waitMs = 1_200,
-) {
+async function clickMediaTriggerOnce(hands: Hands, element: Element | null | undefined, waitMs = 1_200) {
   const box = element?.getBoundingClientRect();
   if (!element || !box || box.width < 2 || box.height < 2) return false;
   await hands.nativeClickAt(box.left + box.width / 2, box.top + box.height / 2);

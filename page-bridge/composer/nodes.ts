@@ -12,7 +12,7 @@ export const elementsIn = (root: Document | Element, selector: string) =>
 export const controlsIn = (root: Document | Element, selector: string) =>
   elementsIn(root, selector).filter(isVisibleComposerControl);
 
-export const collapsed = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim();
+const collapsed = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim();
 
 export const textOf = (node: Element) => collapsed(node.textContent);
 
@@ -78,7 +78,7 @@ export function inReadingOrder<Node extends Element>(nodes: readonly Node[], row
 }
 
 /** The parent, across the border of a shadow root. */
-export function parentOf(node: Element): Element | null {
+function parentOf(node: Element): Element | null {
   if (node.parentElement) return node.parentElement;
   const root = node.getRootNode();
   return 'host' in root ? (root.host as Element) : null;

@@ -26,7 +26,7 @@ export async function setRequirePurchasePrice(hands: Hands, priceCents: number):
   if (!(priceCents > 0)) return false;
   const write = () => writePrice(hands, priceCents);
   if (priceInputsIn(hands.document).length === 0) {
-    await enableRequirePurchaseGate(hands);
+    await openRequirePurchasePanel(hands);
     await hands.pause(450);
   }
   if (write()) return true;
@@ -46,7 +46,7 @@ function writePrice(hands: Hands, priceCents: number): boolean {
 }
 
 /** Turns "Require Purchase" on, or opens whatever the page has in its place. False when it has nothing. */
-export async function openRequirePurchasePanel(hands: Hands): Promise<boolean> {
+async function openRequirePurchasePanel(hands: Hands): Promise<boolean> {
   const { document } = hands;
   const label = findRequirePurchaseLabelNode(document);
   const gate = label && switchOf(label);
@@ -62,15 +62,13 @@ export async function openRequirePurchasePanel(hands: Hands): Promise<boolean> {
   return true;
 }
 
-export const enableRequirePurchaseGate = openRequirePurchasePanel;
-
 const permissionsShow = (document: Document) =>
   findOverlayButton(
     document,
     (label, node) => liesOverChat(node) && holds(label, 'add new', 'new permission', 'add price'),
   ) !== undefined;
 
-export async function setRequirePurchasePriceViaAdvancedPermissions(
+async function setRequirePurchasePriceViaAdvancedPermissions(
   hands: Hands,
   priceCents: number,
 ): Promise<boolean> {

@@ -16,7 +16,7 @@ import {
   switchOf,
 } from './price-fields.ts';
 
-export interface UploadOutcome {
+interface UploadOutcome {
   uploaded: boolean;
   priceSet: boolean;
 }
@@ -29,7 +29,7 @@ export const findUploadMediaHeading = (document: Document): HTMLElement | undefi
   )[0];
 
 /** What encloses both the heading and the button; the whole page without a heading. */
-export function findUploadMediaModalRoot(document: Document): HTMLElement {
+function findUploadMediaModalRoot(document: Document): HTMLElement {
   const heading = findUploadMediaHeading(document);
   const surroundings = heading ? selfAndParents(heading) : [];
   return surroundings.find((node) => uploadButtonIn(node) !== undefined) ?? document.body;

@@ -31,7 +31,7 @@ export async function openFanslyVaultPicker(hands: Hands): Promise<boolean> {
 }
 
 /** The entry "From Vault" of the small menu. */
-export async function clickFromVaultMenu(hands: Hands): Promise<boolean> {
+async function clickFromVaultMenu(hands: Hands): Promise<boolean> {
   const { document } = hands;
   // The picker comes at once, its media when Fansly has sent them. That the menu has gone is enough for now.
   const hasWorked = () =>
@@ -77,7 +77,7 @@ export async function ensureVaultGridView(hands: Hands): Promise<boolean> {
   return hands.see(shows, LOADING_MS);
 }
 
-export function vaultPickerFooterButtons(document: Document): HTMLElement[] {
+function vaultPickerFooterButtons(document: Document): HTMLElement[] {
   const root = findVaultPickerRoot(document) ?? document.body;
   return controlsIn(root, `${CLICKABLE}, div, span`).filter((node) => {
     const { length } = textOf(node);

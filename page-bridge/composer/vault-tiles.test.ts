@@ -1,12 +1,20 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import { layOutPage } from '../testing/laid-out-page.ts';
+import type { MediaLookup } from '../vault/media-lookup.ts';
 import { findVaultTile } from './vault-tiles.ts';
 
-const lookup = { ids: [], previewUrl: '', title: '', customFilename: '', accountMediaId: '', mediaId: '' };
+const lookup: MediaLookup = {
+  ids: [],
+  previewUrl: '',
+  title: '',
+  customFilename: '',
+  accountMediaId: '',
+  mediaId: '',
+};
 
 /** A picker of tiles, each with a picture and a caption. */
-function find(tiles: string[], known: Partial<typeof lookup>) {
+function find(tiles: string[], known: Partial<MediaLookup>) {
   const document = layOutPage(`
     <div role="dialog" at="400 100 600 600"><h3 at="420 110 200 20">Media Vault</h3><div at="420 140 560 500">
     ${tiles.map((tile, index) => `<div id="tile${index}" at="${430 + index * 130} 150 120 110" ${tile}</div>`).join('')}

@@ -23,7 +23,7 @@ const TILE = /tile|item|media|vault|selectable|card|thumb|grid|preview/;
 const SHORTEST_CUT_NAME = 6;
 
 /** The names that a tile may show for the medium, in lower case. */
-export function mediaFilenameCandidates(item: MediaReference, lookup: MediaLookup): string[] {
+function mediaFilenameCandidates(item: MediaReference, lookup: MediaLookup): string[] {
   const title = firstText(lookup.customFilename, lookup.title, item.custom_filename, item.title);
   const path = firstText(lookup.previewUrl, item.path, item.local_path);
   const names = [title, title.split('/').pop(), path.split('/').pop()?.replace(/\?.*/, '')];
@@ -142,7 +142,7 @@ const byText = (picker: Element, title: string) =>
   );
 
 /** The tile around a label or a picture: what holds the picture and nobody else's. */
-export function clickableMediaTile(node: HTMLElement): HTMLElement {
+function clickableMediaTile(node: HTMLElement): HTMLElement {
   const around = selfAndParents(node, 6);
   const holder = around.find((parent) => !parent.matches('img, video, source') && picturesIn(parent) > 0);
   if (holder && picturesIn(holder) === 1) return holder;
@@ -156,7 +156,7 @@ export function clickableMediaTile(node: HTMLElement): HTMLElement {
 
 const picturesIn = (node: Element) => elementsIn(node, PICTURES).length;
 
-export function vaultPickerScrollers(document: Document): HTMLElement[] {
+function vaultPickerScrollers(document: Document): HTMLElement[] {
   return elementsIn(pickerOf(document), '*').filter((node) => {
     if (node.scrollHeight <= node.clientHeight + 40) return false;
     return /auto|scroll/.test(document.defaultView?.getComputedStyle(node).overflowY ?? '');

@@ -7,7 +7,7 @@ import { messageAttachmentIds } from './fansly-answers.ts';
 import type { FanslyRequests, PostResult } from './fansly-requests.ts';
 import type { SendAttempt } from './send-lock.ts';
 
-export interface ChatMessage extends RequestOptions {
+interface ChatMessage extends RequestOptions {
   /** What to look for in the chat, should the answer get lost. */
   sent: SentMessage;
   attachments: readonly Attachment[];

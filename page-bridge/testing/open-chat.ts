@@ -61,11 +61,6 @@ function listen({ messages }: Platform) {
     const { requestId, result } = payload as { requestId: string; result: unknown };
     waiting.get(requestId)?.(result);
   });
-  messages.answer('fansly:inject-click', async (point, { page }) => {
-    const { x, y } = point as { x: number; y: number };
-    await page.click(x, y);
-    return { ok: true };
-  });
   return (page: { send(channel: string, payload: unknown): void }, channel: string, payload: object) =>
     new Promise<unknown>((resolve) => {
       const __requestId = String((requests += 1));
