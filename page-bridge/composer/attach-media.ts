@@ -51,7 +51,7 @@ export async function attachVaultMediaItems(
   if (requested === 0) return { attached: 0, requested };
   const before = new Set(composerThumbnails(document));
   // Reading the vault may take longer than the whole step, so only media without a name are worth it.
-  if (!mediaItems.every(hasName)) await hands.await(syncVaultLibraryNow().catch(() => undefined));
+  if (!mediaItems.every(hasName)) await hands.waitFor(syncVaultLibraryNow().catch(() => undefined));
 
   const problem = mode === 'preview' ? await openPreviewPicker(hands) : await openPaidPicker(hands);
   if (problem) return { attached: 0, requested, ...problem };
@@ -128,7 +128,7 @@ async function chooseTiles(
   const taken = new Set<Element>();
   for (const item of mediaItems) {
     const mediaId = firstText(item.fansly_media_id, item.fanslyMediaId);
-    const lookup = await hands.await(resolveMediaLookup(item));
+    const lookup = await hands.waitFor(resolveMediaLookup(item));
     const name = firstText(lookup.title, mediaId, lookup.ids[0]);
     if (!name) {
       misses.push('missing_media_id');

@@ -10,7 +10,7 @@ export interface Hands {
   readonly document: Document;
   pause(delayMs: number): Promise<void>;
   /** Waits for work that touches nothing. When the time is up the wait ends, and the work's result is dropped. */
-  await<Result>(work: Promise<Result>): Promise<Result>;
+  waitFor<Result>(work: Promise<Result>): Promise<Result>;
   /** Looks at once and then again and again until the sight is there. False when it never came. */
   see(sight: () => boolean, maxMs: number, everyMs?: number): Promise<boolean>;
   /** One click made of the page's own events. */
@@ -97,7 +97,7 @@ export function createHands({ document, clock, shell, signal, requireSameChat }:
 
   return {
     document,
-    await: untilTimeIsUp,
+    waitFor: untilTimeIsUp,
     pause,
     see,
     forceClick,

@@ -41,6 +41,18 @@ test.each([
     'tile1',
   ],
   ['the end of a long name', [caption('…holiday.jpg')], { title: 'Our long holiday.jpg' }, 'tile0'],
+  [
+    'no name that only ends alike',
+    [caption('old beach.jpg'), caption('each.jpg'), caption('beach party')],
+    { title: 'beach.jpg' },
+    null,
+  ],
+  [
+    'its title without the ending',
+    [caption('beach party.mp4'), caption('Beach.mp4')],
+    { title: 'beach' },
+    'tile1',
+  ],
   ['no end that fits any name', [caption('.jpg'), caption('')], { title: 'sea.jpg' }, null],
   [
     "its picture's address",

@@ -1,6 +1,6 @@
 /**
  * Finds a medium's tile in the open vault picker. A wrong tile would sell the wrong picture, so the surest sign counts
- * first: an id on the tile, then its file name, then its picture's address, then its title anywhere in it.
+ * first: an id on the tile, then its file name, then its picture's address, then its title.
  */
 import type { MediaLookup } from '../vault/media-lookup.ts';
 import type { MediaReference } from '../vault/media-reference.ts';
@@ -19,8 +19,9 @@ import {
 const ID_ATTRIBUTES = ['data-media-id', 'data-account-media-id', 'data-content-id', 'data-id', 'id'];
 const PICTURES = 'img, video, source, [style*="background-image"]';
 const TILE = /tile|item|media|vault|selectable|card|thumb|grid|preview/;
-/** A cut file name that is shorter could end any other. */
-const SHORTEST_CUT_NAME = 6;
+/** What may stand before a file's name: its length, its folder or a sign. "old beach.jpg" is not "beach.jpg". */
+const NO_PART_OF_A_NAME = /^(.*\/|(\d+:)+\d+|[^\p{L}\d]*)\s*$/u;
+const EXTENSION = /\.\w{2,5}$/;
 
 /** The names that a tile may show for the medium, in lower case. */
 function mediaFilenameCandidates(item: MediaReference, lookup: MediaLookup): string[] {
@@ -80,7 +81,7 @@ export function findVaultTile(
     () => byAttribute(picker, ids),
     () => byFileName(picker, mediaFilenameCandidates(item, lookup)),
     () => byPicture(picker, ids, firstText(lookup.previewUrl, item.path, item.local_path)),
-    () => (title && ids.length > 0 ? byText(picker, title) : []),
+    () => (title ? byTitle(picker, title) : []),
   ];
   for (const sign of signs) {
     const tile = sign()
@@ -99,17 +100,14 @@ const byAttribute = (picker: Element, ids: readonly string[]) =>
   );
 
 function byFileName(picker: Element, names: readonly string[]): HTMLElement[] {
-  const labels = innermost(controlsIn(picker, 'span, div, p, label, small, strong')).map((node) => ({
-    node,
-    text: textOf(node).toLowerCase(),
-  }));
+  const labels = captionsIn(picker);
   const fits = [
     (text: string, name: string) => text === name,
-    // "0:12 beach.jpg" names the file, "mybeach.jpg" another.
-    (text: string, name: string) => text.endsWith(name) && /\W/.test(text.at(-name.length - 1) ?? ''),
+    (text: string, name: string) =>
+      text.endsWith(name) && NO_PART_OF_A_NAME.test(text.slice(0, -name.length)),
     (text: string, name: string) => {
-      const end = text.replace(/^(…|\.{3})/, '');
-      return end.length >= SHORTEST_CUT_NAME && end.length < name.length && name.endsWith(end);
+      const [, end] = /^(?:…|\.{3})(.{4,})$/.exec(text) ?? [];
+      return end !== undefined && name.endsWith(end);
     },
   ];
   return fits.flatMap((fit) =>
@@ -117,29 +115,39 @@ function byFileName(picker: Element, names: readonly string[]): HTMLElement[] {
   );
 }
 
+const captionsIn = (picker: Element) =>
+  innermost(controlsIn(picker, 'span, div, p, label, small, strong, button')).map((node) => ({
+    node,
+    text: textOf(node).toLowerCase(),
+  }));
+
 function byPicture(picker: Element, ids: readonly string[], previewUrl: string): HTMLElement[] {
   const needles = [
-    ...(previewUrl.length > 16 ? [32, 24, 18].map((length) => previewUrl.slice(-length)) : []),
+    ...(previewUrl.length > 16 ? [32, 24, 18] : [])
+      .map((length) => previewUrl.slice(-length))
+      .filter(isTelling),
     ...ids.filter((id) => id.length >= 8).flatMap((id) => [id, id.slice(-12)]),
   ];
   const pictures = elementsIn(picker, PICTURES);
   for (const needle of needles) {
     const found = pictures.filter((node) => sourceOf(node).includes(needle));
-    // The end of an address may be the same for all.
     if (found.length === 1) return found;
   }
   return [];
 }
+
+/** Many addresses end in the same file name. Enough of what stands before it must be there. */
+const isTelling = (end: string) => !end.includes('/') || end.lastIndexOf('/') >= 8;
 
 const sourceOf = (node: HTMLElement) => {
   const { currentSrc, src, style } = node as HTMLImageElement;
   return currentSrc || src || node.getAttribute('src') || style.backgroundImage;
 };
 
-const byText = (picker: Element, title: string) =>
-  innermost(
-    controlsIn(picker, 'button, div, span').filter((node) => textOf(node).toLowerCase().includes(title)),
-  );
+const byTitle = (picker: Element, title: string) =>
+  captionsIn(picker)
+    .filter(({ text }) => text !== '' && text.replace(EXTENSION, '') === title.replace(EXTENSION, ''))
+    .map(({ node }) => node);
 
 /** The tile around a label or a picture: what holds the picture and nobody else's. */
 function clickableMediaTile(node: HTMLElement): HTMLElement {
