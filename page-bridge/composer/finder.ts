@@ -84,10 +84,7 @@ const wholePage = (document: Document): Sight => ({
 });
 
 /** The likeliest first. */
-function visibleComposerCandidates(
-  document: Document,
-  sight: Sight = wholePage(document),
-): HTMLElement[] {
+function visibleComposerCandidates(document: Document, sight: Sight = wholePage(document)): HTMLElement[] {
   const nodes = sight.find(CANDIDATES) as HTMLElement[];
   const scored = nodes
     .map((node) => ({ node, score: scoreComposerCandidate(node, document) }))

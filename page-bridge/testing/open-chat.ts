@@ -1,23 +1,14 @@
-/**
- * A creator's open chat in the real shell, on the stand-in of the Fansly site, with the bridge in the page. The shell
- * here only passes requests on.
- */
+/** Creators' open chats in the real shell, on the stand-in of the Fansly site, with the bridge in their pages. */
 import { expect, vi } from 'vitest';
-import type { Platform } from '../../desktop/platform/platform.ts';
 import { type AppCreator, startAppOnFansly } from '../../testing/fansly-site/app.ts';
 import type { Look } from '../../testing/fansly-site/creator.ts';
 import type { StageResult } from '../composer/result.ts';
-import bridge from '../main.ts?script';
 
 export type OpenChat = Awaited<ReturnType<typeof openChats>>['chats'][number];
 
 export async function openChats(looks: Partial<Look>[]) {
-  const app = await startAppOnFansly({
-    creators: looks,
-    script: { source: bridge, address: 'file:///bridge' },
-  });
-  const { site, creators, embed, platform } = app;
-  const ask = listen(platform);
+  const app = await startAppOnFansly({ creators: looks });
+  const { site, creators, embed, window } = app;
 
   async function openChat({ fansly, ...creator }: AppCreator) {
     const sam = site.world.addFan({ username: 'sam', displayName: 'Sam' });
@@ -36,7 +27,11 @@ export async function openChats(looks: Partial<Look>[]) {
         const { id, mediaId } = fansly.addMedium({ filename });
         return { account_media_id: id, media_id: mediaId, custom_filename: filename, role };
       },
-      stage: (payload: object) => ask(page, 'dovra-stage-composer', payload) as Promise<StageResult>,
+      /** As the window asks for it. */
+      stage: (payload: object) => {
+        const args = [creator.partition, payload, String(creator.id)].map((arg) => JSON.stringify(arg));
+        return window.run<StageResult>(`crmDesktop.stageFanslyComposer(${args.join()})`);
+      },
       /** What the fan sees of each message: the text, and what its media cost in cents. */
       received: () =>
         chat.messages.map(({ content, attachments }) => {
@@ -52,19 +47,4 @@ export async function openChats(looks: Partial<Look>[]) {
   }
 
   return { ...app, chats: await Promise.all(creators.map(openChat)) };
-}
-
-function listen({ messages }: Platform) {
-  const waiting = new Map<string, (result: unknown) => void>();
-  let requests = 0;
-  messages.listen('dovra-internal-stage-result', (payload) => {
-    const { requestId, result } = payload as { requestId: string; result: unknown };
-    waiting.get(requestId)?.(result);
-  });
-  return (page: { send(channel: string, payload: unknown): void }, channel: string, payload: object) =>
-    new Promise<unknown>((resolve) => {
-      const __requestId = String((requests += 1));
-      waiting.set(__requestId, resolve);
-      page.send(channel, { ...payload, __requestId });
-    });
 }
