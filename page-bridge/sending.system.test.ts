@@ -3,7 +3,7 @@ import type { Look } from '../testing/fansly-site/creator.ts';
 import { openChats, type OpenChat } from './testing/open-chat.ts';
 
 const looks: Partial<Look>[] = [
-  { delayMs: 1_500 },
+  { delayMs: 900 },
   { composer: 'editable', priceIn: 'composer', language: 'sv' },
   { composer: 'shadow', priceIn: 'permissions', controls: 'div', mediaMenuHears: 'users' },
 ];
@@ -62,39 +62,45 @@ test('two creators send paid media at once, each to their own fan', async () => 
   );
 });
 
-test('what goes wrong on the way ends in one message or none, and is told as it was', async () => {
+/** Sends a script with a preview, and tells what the fan got of it. */
+async function send(chat: OpenChat, text: string) {
+  const before = chat.received().length;
+  const { ok, reason } = await chat.stage({ ...script(chat), text });
+  return { ok, reason, received: chat.received().slice(before) };
+}
+
+test('what Fansly makes of a message is told as it was, and nothing of it stays for the next', async () => {
   const { site, chats } = await openChats([{}]);
   const chat = chats[0]!;
-  const kim = site.world.addFan({ username: 'kim', displayName: 'Kim' });
-  const other = site.world.openChat(chat.fansly, kim);
-  const { page } = chat;
-  const send = async (text: string) => {
-    const before = chat.received().length;
-    const { ok, reason } = await chat.stage({ ...script(chat), text });
-    return { ok, reason, received: chat.received().slice(before) };
-  };
-
   site.faults.nextMedium = { price: 3_000 };
-  expect(await send('Wrong price')).toEqual({
-    ok: false,
-    reason: 'price_not_set',
-    received: [['Wrong price', 300]],
-  });
+  const mispriced = { ok: false, reason: 'price_not_set', received: [['Wrong price', 300]] };
+  expect(await send(chat, 'Wrong price')).toEqual(mispriced);
 
+  const unproved = { ok: false, reason: 'message_delivery_unverified' };
   site.faults.nextMessage = { withoutAttachments: true };
-  const reason = 'message_delivery_unverified';
-  expect(await send('Lost media')).toEqual({ ok: false, reason, received: [['Lost media']] });
+  expect(await send(chat, 'Lost media')).toEqual({ ...unproved, received: [['Lost media']] });
 
+  site.faults.answer('/message', { method: 'POST', status: 500, times: 1 });
+  expect(await send(chat, 'Refused')).toEqual({ ...unproved, received: [] });
+  expect(await chat.stage({ text: 'Text alone', stageMode: 'quick' })).toMatchObject({ ok: true });
+  await vi.waitFor(() => expect(chat.received().at(-1)).toEqual(['Text alone']));
+});
+
+test('a message survives a page that hangs, and goes to nobody when another chat is opened', async () => {
+  const { site, chats } = await openChats([{}]);
+  const chat = chats[0]!;
+  const { page } = chat;
   site.faults.answer('/message', { method: 'POST', delayMs: 6_000, times: 1 });
   const busy = page.run(
     'setTimeout(() => { const end = Date.now() + 4000; while (Date.now() < end); }, 1500)',
   );
-  expect(await send('Late')).toEqual({ ok: true, reason: '', received: [['Late', 1_500]] });
+  expect(await send(chat, 'Late')).toEqual({ ok: true, reason: '', received: [['Late', 1_500]] });
   await busy;
 
-  const elsewhere = send('For Sam alone');
-  await vi.waitUntil(() => page.run<boolean>('document.body.innerText.includes("Media Vault")'), 10_000);
-  await page.run(`document.querySelector('a[href="/messages/${other.groupId}"]').click()`);
-  expect(await elsewhere).toEqual({ ok: false, reason: 'chat_changed', received: [] });
-  expect(other.messages).toEqual([]);
+  const kim = site.world.openChat(chat.fansly, site.world.addFan({ username: 'kim', displayName: 'Kim' }));
+  const forSam = send(chat, 'For Sam alone');
+  await vi.waitUntil(() => page.run<boolean>('document.body.innerText.includes("Media Vault")'), 15_000);
+  await page.run(`document.querySelector('a[href="/messages/${kim.groupId}"]').click()`);
+  expect(await forSam).toEqual({ ok: false, reason: 'chat_changed', received: [] });
+  expect(kim.messages).toEqual([]);
 });

@@ -15,7 +15,7 @@ import { createSendLock } from './delivery/send-lock.ts';
 import { createSessionProbe } from './delivery/session.ts';
 import type { Gateway } from './gateway/gateway.ts';
 import type { BridgeJobs } from './relay.ts';
-import { createMediaLookup } from './vault/media-lookup.ts';
+import { createMediaLookup, type RequestOptions } from './vault/media-lookup.ts';
 
 export interface SendingNeeds {
   gateway: Gateway;
@@ -44,7 +44,7 @@ export function createSending(
     findSessionProblem: createSessionProbe({ ...context, gateway }),
     buildApiAttachments: createAttachmentBuilder({ requests, resolveMediaLookup }),
     fetchMessagingPartnerAccountId: identities.fetchMessagingPartnerAccountId,
-    readMessageIds: (groupId: string) => readMessageIds(requests, groupId),
+    readMessageIds: (groupId: string, options: RequestOptions) => readMessageIds(requests, groupId, options),
   };
   const attachMediaViaFanslyApi = createApiDelivery({ ...shared, pricedMedia: createPricedMedia(shared) });
   const stage = createStaging({ ...shared, attachMediaViaFanslyApi });

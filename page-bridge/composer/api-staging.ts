@@ -3,7 +3,7 @@ import type { PageContext } from '../context.ts';
 import type { ApiDeliveryResult, AttachMediaViaFanslyApi } from '../delivery/api-delivery.ts';
 import type { SendAttempt } from '../delivery/send-lock.ts';
 import { withStageTimeout } from './budget.ts';
-import type { StageRequest } from './request.ts';
+import { STAGING_PRIORITY, type StageRequest } from './request.ts';
 import type { StageResult } from './result.ts';
 
 const BUDGET_MS = 25_000;
@@ -27,7 +27,14 @@ export async function sendThroughApi(
     withStageTimeout(
       clock,
       BUDGET_MS,
-      (signal) => attachMediaViaFanslyApi(paidMedia, priceCents, { groupId, content: text, attempt, signal }),
+      (signal) =>
+        attachMediaViaFanslyApi(paidMedia, priceCents, {
+          groupId,
+          content: text,
+          attempt,
+          signal,
+          priority: STAGING_PRIORITY,
+        }),
       late,
     );
 

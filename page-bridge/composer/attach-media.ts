@@ -12,6 +12,7 @@ import { composerThumbnails, verifyComposerHasMedia } from './thumbnails.ts';
 import { completeUploadMediaModal } from './upload-modal.ts';
 import {
   addMediaLabels,
+  findAddMediaButton,
   clickAddMediaButton,
   ensureVaultGridView,
   openFanslyVaultPicker,
@@ -142,22 +143,33 @@ async function chooseTiles(
       lookup,
       taken,
     );
-    if (!tile || !(await toggleTile(hands, tile))) {
+    if (!tile || !(await chooseTile(hands, tile, taken.size + 1))) {
       misses.push(name);
       continue;
     }
     taken.add(tile);
-    await hands.pause(420);
   }
   return { attached: mediaItems.length - misses.length, misses };
 }
 
-/** A tile is chosen with the switch in its upper right corner. */
-async function toggleTile(hands: Hands, tile: HTMLElement): Promise<boolean> {
-  const { right, top } = hands.show(tile);
-  const [x, y] = [right - 14, top + 14];
-  const hit = elementAt(hands.document, x, y);
-  if (!hit || !selfAndParents(hit).includes(tile)) return false;
-  if (!(await hands.nativeClickAt(x, y))) hands.forceClick(hit);
+/**
+ * A tile is chosen with the switch in its upper right corner. The page's own events come first, since they surely hit
+ * this tile: by the time that a real click arrives, the page may have put another in its place.
+ */
+async function chooseTile(hands: Hands, tile: HTMLElement, chosenThen: number): Promise<boolean> {
+  const { document } = hands;
+  const toggle = () => {
+    const { right, top } = hands.show(tile);
+    const hit = elementAt(document, right - 14, top + 14);
+    return hit && selfAndParents(hit).includes(tile) ? { hit, x: right - 14, y: top + 14 } : null;
+  };
+  const isCounted = () => findAddMediaButton(document, chosenThen) !== undefined;
+  const at = toggle();
+  if (!at) return false;
+  hands.forceClick(at.hit);
+  if (await hands.see(isCounted, 900)) return true;
+  const still = toggle();
+  if (still) await hands.nativeClickAt(still.x, still.y);
+  await hands.see(isCounted, 900);
   return true;
 }

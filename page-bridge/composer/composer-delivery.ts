@@ -2,7 +2,7 @@
 import type { PageContext } from '../context.ts';
 import type { DeliveryChecks, SentMessage } from '../delivery/checks.ts';
 import type { SendAttempt } from '../delivery/send-lock.ts';
-import type { ResolveMediaLookup } from '../vault/media-lookup.ts';
+import type { RequestOptions, ResolveMediaLookup } from '../vault/media-lookup.ts';
 import type { MediaReference } from '../vault/media-reference.ts';
 import { attachVaultMediaItems, type VaultAttachResult } from './attach-media.ts';
 import { withStageTimeout } from './budget.ts';
@@ -10,7 +10,7 @@ import type { Hands } from './hands.ts';
 import type { Leftovers } from './leftovers.ts';
 import { clickComposerSendButton, fillComposerText } from './message.ts';
 import { setRequirePurchasePrice } from './price.ts';
-import type { StageRequest } from './request.ts';
+import { STAGING_PRIORITY, type StageRequest } from './request.ts';
 import { failed, StageStop, type StageResult, type StageStep } from './result.ts';
 import { composerThumbnails } from './thumbnails.ts';
 
@@ -21,11 +21,13 @@ export interface ComposerNeeds extends Pick<PageContext, 'clock' | 'document'> {
   checks: Pick<DeliveryChecks, 'verifySentMessageDelivery'>;
   resolveMediaLookup: ResolveMediaLookup;
   syncVaultLibraryNow: () => Promise<unknown>;
-  readMessageIds: (groupId: string) => Promise<string[] | undefined>;
-  fetchMessagingPartnerAccountId: (groupId: string) => Promise<string>;
+  readMessageIds: (groupId: string, options: RequestOptions) => Promise<string[] | undefined>;
+  fetchMessagingPartnerAccountId: (groupId: string, options: RequestOptions) => Promise<string>;
 }
 
 const BUDGETS_MS = { paid: 30_000, preview: 18_000, price: 5_000, message: 5_000, clearing: 5_000 };
+
+const options = { priority: STAGING_PRIORITY };
 
 export async function sendViaFanslyComposerDom(
   needs: ComposerNeeds,
@@ -38,10 +40,16 @@ export async function sendViaFanslyComposerDom(
   const within = <Result>(limitMs: number, fallback: Result, work: (hands: Hands) => Promise<Result>) =>
     withStageTimeout(clock, limitMs, (signal) => work(handsUntil(signal)), fallback);
 
-  const earlierIds = needs.readMessageIds(groupId);
-  const fanAccountId = needs.fetchMessagingPartnerAccountId(groupId);
+  const earlierIds = needs.readMessageIds(groupId, options);
+  const fanAccountId = needs.fetchMessagingPartnerAccountId(groupId, options);
   const before = new Set(composerThumbnails(document));
   const hasMedia = paidMedia.length + previewMedia.length > 0;
+
+  /** In another chat there is nothing to clear. */
+  const clearMessage = () =>
+    within(BUDGETS_MS.clearing, undefined, (hands) => needs.leftovers.clear(hands, before)).catch(
+      () => undefined,
+    );
 
   try {
     const paid = await attach('paid', paidMedia);
@@ -63,9 +71,7 @@ export async function sendViaFanslyComposerDom(
     return await confirm(sent);
   } catch (error) {
     if (attempt.state() !== 'unsent') throw error;
-    await within(BUDGETS_MS.clearing, undefined, (hands) =>
-      needs.leftovers.clear(hands, groupId, before),
-    ).catch(() => undefined);
+    await clearMessage();
     if (!(error instanceof StageStop)) throw error;
     return failed(error.message, steps);
   }
@@ -115,8 +121,10 @@ export async function sendViaFanslyComposerDom(
   }
 
   async function confirm(sent: SentMessage): Promise<StageResult> {
-    const delivery = await needs.checks.verifySentMessageDelivery(sent);
+    const delivery = await needs.checks.verifySentMessageDelivery(sent, options);
     if (delivery.ok) attempt.note({ state: 'confirmed', sent });
+    // A message that Fansly refused still stands in the composer.
+    else await clearMessage();
     return {
       ok: delivery.ok,
       staged: delivery.ok,

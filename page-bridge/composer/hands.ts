@@ -76,9 +76,9 @@ export function createHands({ document, clock, shell, signal, requireSameChat }:
   }
 
   async function see(sight: () => boolean, maxMs: number, everyMs = 90) {
-    const end = clock.millis() + maxMs;
-    while (!sight()) {
-      if (clock.millis() >= end) return false;
+    // Counted in looks, not by the clock: a page that has hung needs its time afterwards.
+    for (let looks = Math.ceil(maxMs / everyMs); !sight(); looks -= 1) {
+      if (looks <= 0) return false;
       await pause(everyMs);
     }
     return true;

@@ -4,22 +4,23 @@
  */
 import type { Hands } from './hands.ts';
 import { vaultOrUploadMenuOpened } from './media-menu.ts';
+import { selfAndParents } from './nodes.ts';
 import { composerThumbnails, removeAttachedMedia } from './thumbnails.ts';
 import { findUploadMediaHeading } from './upload-modal.ts';
 
 export interface Leftovers {
-  /** Closes what the staging has opened, and takes out what came in since `before`. */
-  clear(hands: Hands, groupId: string, before: ReadonlySet<Element>): Promise<void>;
-  /** Whether media of a failed staging still show in this chat. */
-  show(document: Document, groupId: string): boolean;
+  /** Closes what the staging has opened, and takes out what came into the message since `before`. */
+  clear(hands: Hands, before: ReadonlySet<Element>): Promise<void>;
+  /** Whether media of a failed staging still show. */
+  show(document: Document): boolean;
 }
 
 export function createLeftovers(): Leftovers {
-  let left: { groupId: string; before: ReadonlySet<Element> } | null = null;
+  /** The strip above the composer that holds them. The page may draw the pictures in it anew. */
+  let strip: Element | null = null;
 
   return {
-    async clear(hands, groupId, before) {
-      left = { groupId, before };
+    async clear(hands, before) {
       const isOpen = () => vaultOrUploadMenuOpened(hands.document) || findUploadMediaHeading(hands.document);
       let layers = 0;
       do {
@@ -27,13 +28,14 @@ export function createLeftovers(): Leftovers {
         await hands.pause(100);
         layers += 1;
       } while (isOpen() && layers < 3);
-      if (await removeAttachedMedia(hands, before)) left = null;
+
+      const [thumbnail] = composerThumbnails(hands.document, before);
+      if (!thumbnail) return;
+      strip = selfAndParents(thumbnail, 3).at(-1) ?? null;
+      if (await removeAttachedMedia(hands, before)) strip = null;
     },
-    show(document, groupId) {
-      if (left?.groupId !== groupId) return false;
-      if (composerThumbnails(document, left.before).length > 0) return true;
-      left = null;
-      return false;
-    },
+    show: (document) =>
+      strip?.isConnected === true &&
+      composerThumbnails(document).some((thumbnail) => strip?.contains(thumbnail)),
   };
 }

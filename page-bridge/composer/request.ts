@@ -3,6 +3,9 @@ import type { JobFields } from '../relay.ts';
 import { firstText } from '../chat/messaging-groups.ts';
 import { readMedia, readPrice, type MediaReference } from '../vault/media-reference.ts';
 
+/** A person waits for their message. It goes ahead of what the page reads in the background. */
+export const STAGING_PRIORITY = 50;
+
 export interface StageRequest {
   text: string;
   priceCents: number;

@@ -7,13 +7,13 @@ import type { DeliveryCheck, DeliveryChecks } from '../delivery/checks.ts';
 import { lookForEarlierSend } from '../delivery/earlier-send.ts';
 import type { SendAttempt, SendLock } from '../delivery/send-lock.ts';
 import type { JobFields } from '../relay.ts';
+import { mediaKey } from '../vault/media-reference.ts';
 import { sendThroughApi, type ApiStagingNeeds } from './api-staging.ts';
 import { sendViaFanslyComposerDom, type ComposerNeeds } from './composer-delivery.ts';
 import { findComposer, focusComposerAtRect } from './finder.ts';
 import { createHands, type Hands } from './hands.ts';
 import { createLeftovers } from './leftovers.ts';
 import { clickComposerSendButton, fillComposerText } from './message.ts';
-import { mediaKey } from '../vault/media-reference.ts';
 import { readStageRequest, type StageRequest } from './request.ts';
 import { failed, StageStop, type StageResult } from './result.ts';
 
@@ -83,7 +83,7 @@ export function createStaging(needs: StagingNeeds): (fields: JobFields) => Promi
     const isForApi = !request.isQuick && request.paidMedia.length > 0 && request.previewMedia.length === 0;
     if (!request.isQuick && !groupId) return failed('no_group_id');
     if (isForApi) return sendThroughApi(needs, request, groupId, attempt);
-    if (leftovers.show(document, groupId)) return failed('media_left_in_composer');
+    if (leftovers.show(document)) return failed('media_left_in_composer');
     if (request.isQuick) return sendText(hands, request.text, attempt);
     return sendViaFanslyComposerDom({ ...needs, handsUntil, leftovers }, request, groupId, attempt);
   }

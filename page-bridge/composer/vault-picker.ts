@@ -1,5 +1,4 @@
 /** Opens Fansly's vault picker, and presses its button once media are chosen. */
-import { viewportOf } from '../dom/boxes.ts';
 import { findOverlayButton } from './controls.ts';
 import type { Hands } from './hands.ts';
 import { clickComposerImageIcon } from './media-control.ts';
@@ -77,37 +76,30 @@ export async function ensureVaultGridView(hands: Hands): Promise<boolean> {
   return hands.see(shows, LOADING_MS);
 }
 
-function vaultPickerFooterButtons(document: Document): HTMLElement[] {
-  const root = findVaultPickerRoot(document) ?? document.body;
-  return controlsIn(root, `${CLICKABLE}, div, span`).filter((node) => {
-    const { length } = textOf(node);
-    return (
-      node.getBoundingClientRect().top >= viewportOf(document).height - 180 && length >= 1 && length <= 36
-    );
-  });
+/**
+ * The button that adds the chosen media to the message. One that counts them otherwise doesn't fit: a click on a tile
+ * went wrong, and the fan would get too few media, or some that nobody meant to sell.
+ */
+export function findAddMediaButton(document: Document, expectedCount: number): HTMLElement | undefined {
+  const labels = innermost(
+    controlsIn(findVaultPickerRoot(document) ?? document.body, `${CLICKABLE}, div, span`).filter((node) =>
+      /^.{0,8}add .{0,20}$/i.test(textOf(node)),
+    ),
+  );
+  return (
+    labels.find((node) => new RegExp(`\\badd ${expectedCount} media`, 'i').test(textOf(node))) ??
+    labels.find((node) => /^add media$/i.test(textOf(node)))
+  );
 }
 
-/**
- * Presses the button that adds the chosen media to the message. When it counts them otherwise than we do, a click on a
- * tile went wrong, and it stays unpressed: the fan would get too few media, or some that nobody meant to sell.
- */
-export async function clickAddMediaButton(hands: Hands, expectedCount = 1): Promise<boolean> {
+export async function clickAddMediaButton(hands: Hands, expectedCount: number): Promise<boolean> {
   const { document } = hands;
-  const groups = [vaultPickerFooterButtons(document), controlsIn(document, `${CLICKABLE}, div, span`)];
-  for (const group of groups) {
-    const labels = innermost(group.filter((node) => textOf(node).length <= 32));
-    const match =
-      labels.find((node) => new RegExp(`\\badd ${expectedCount} media`, 'i').test(textOf(node))) ??
-      labels.find((node) => /^add media$/i.test(textOf(node)));
-    if (!match) continue;
-    await hands.reliableNativeClick(
-      match,
-      () => !match.isConnected || findUploadMediaHeading(document) !== undefined,
-    );
-    await hands.pause(600);
-    return true;
-  }
-  return false;
+  const button = findAddMediaButton(document, expectedCount);
+  if (!button) return false;
+  const hasWorked = () => !button.isConnected || findUploadMediaHeading(document) !== undefined;
+  await hands.reliableNativeClick(button, hasWorked);
+  await hands.pause(600);
+  return true;
 }
 
 /** What the page shows instead of the button that was looked for. */

@@ -1,0 +1,47 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest';
+import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { layOutPage } from '../testing/laid-out-page.ts';
+import { createHands } from './hands.ts';
+import { createLeftovers } from './leftovers.ts';
+import { composerThumbnails } from './thumbnails.ts';
+
+/** A failed staging has added two media to a message above which the chat shows a picture. */
+async function clear(removeButton: string) {
+  const clock = fakeClock();
+  const document = layOutPage(`
+    <main><img id="chat" at="500 600 80 80"></main>
+    <footer><div id="strip"></div><textarea placeholder="Message @sam" at="500 740 500 40"></textarea></footer>`);
+  const before = new Set(composerThumbnails(document));
+  const strip = document.querySelector('#strip')!;
+  const medium = (left: number) =>
+    `<div><img at="${left} 690 48 48">${removeButton.replace('LEFT', `${left + 32}`)}</div>`;
+  strip.innerHTML = medium(500) + medium(560);
+  strip.addEventListener('click', ({ target }) => (target as Element).parentElement!.remove());
+  const leftovers = createLeftovers();
+  const hands = createHands({
+    document,
+    clock,
+    shell: { request: async () => ({ ok: false }) },
+    signal: new AbortController().signal,
+    requireSameChat: () => undefined,
+  });
+  await Promise.all([leftovers.clear(hands, before), clock.pass(5_000)]);
+  return { leftovers, document, strip };
+}
+
+test('media of a failed staging are taken out of the message, and the chat’s own pictures stay', async () => {
+  const { leftovers, document, strip } = await clear(
+    '<button aria-label="Remove" at="LEFT 690 16 16"></button>',
+  );
+  expect(strip.children).toHaveLength(0);
+  expect(document.querySelector('#chat')).not.toBeNull();
+  expect(leftovers.show(document)).toBe(false);
+});
+
+test('media that can’t be taken out are known until they are gone', async () => {
+  const { leftovers, document, strip } = await clear('');
+  expect(leftovers.show(document)).toBe(true);
+  strip.replaceChildren();
+  expect(leftovers.show(document)).toBe(false);
+});
