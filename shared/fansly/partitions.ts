@@ -11,9 +11,15 @@ interface CreatorOfAgency {
 
 /** The session in which a creator works: the one of the page that the window embeds. */
 export function interactivePartitionForCreator({ id, agency_session_namespace }: CreatorOfAgency): string {
-  const namespace = (agency_session_namespace || 'local').replace(/[^A-Za-z0-9_-]/g, '-');
-  return `persist:fansly-crm-${namespace}-creator-${id}`;
+  return creatorPartitionName(sessionNamespace(agency_session_namespace), id);
 }
+
+/** The part of the names that tells agencies apart: the first of the names that there is. */
+export const sessionNamespace = (...names: (string | number | null | undefined)[]): string =>
+  String(names.find(Boolean) ?? 'local').replace(/[^A-Za-z0-9_-]/g, '-');
+
+export const creatorPartitionName = (namespace: string, creatorId: number): string =>
+  `persist:fansly-crm-${namespace}-creator-${creatorId}`;
 
 /** 0 for a session of no creator, such as that of a sign-in in progress. */
 export function creatorIdFromPartition(name: string): number {
