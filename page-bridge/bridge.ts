@@ -52,7 +52,7 @@ export function startBridge(context: PageContext): void {
     ...badges,
   });
   identities.onIdentified(snapshot);
-  routeFanslyAnswers({ gateway, identities, vault, badges, sendToHost });
+  routeFanslyAnswers({ ...context, gateway, identities, vault, badges, sendToHost });
 
   answerRelayJobs({
     shell,

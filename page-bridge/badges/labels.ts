@@ -19,6 +19,17 @@ const comparable = (text: string) => text.trim().replace(/^@/, '').toLowerCase()
 export const fanSpendIdentityKeys = ({ handle, displayName }: FanIdentity): string[] =>
   [handle, displayName].map((name) => comparable(cleanText(name))).filter(({ length }) => length >= 2);
 
+/** What the page itself says there. */
+export function textBesideBadges(element: Element): string {
+  if (!element.querySelector(BADGES)) return element.textContent;
+  return [...element.childNodes]
+    .map((node) => {
+      if (node instanceof Element) return node.matches(BADGES) ? ' ' : textBesideBadges(node);
+      return node instanceof Text ? node.data : '';
+    })
+    .join('');
+}
+
 /** A text as it was before the badges. */
 export const textWithoutFanSpendTag = (element: Element): string =>
   cleanText(element.textContent).replace(TIER_WORDS, '').trim();

@@ -6,6 +6,7 @@ import {
   type ProfileLink,
   type ProfileLinkCandidate,
 } from '../../shared/fansly/profile-links.ts';
+import { textBesideBadges } from '../badges/labels.ts';
 import { viewportOf } from '../dom/boxes.ts';
 import { collectDeepNodes } from '../dom/deep-nodes.ts';
 import { cleanText } from '../dom/texts.ts';
@@ -37,7 +38,7 @@ function visibleProfileLinks(
     const href = ADDRESSES.map((name) => node.getAttribute(name) ?? '').find(fanslyAccountIdFromProfileHref);
     const box = node.getBoundingClientRect();
     if (!href || box.width < 1 || box.height < 1 || box.bottom < 0 || box.top > height) return [];
-    const label = cleanText(`${node.textContent} ${node.getAttribute('aria-label') ?? ''}`);
+    const label = cleanText(`${textBesideBadges(node)} ${node.getAttribute('aria-label') ?? ''}`);
     const name = comparable(label);
     const image = node.querySelector('img');
     return {
@@ -71,11 +72,13 @@ export function visibleChatProfileIdentity(
   if (!link) return null;
   // While the page changes chats, its header may have shown somebody else under this group.
   const known = !cached?.source || cached.accountId === link.accountId ? cached : undefined;
-  const named = cleanIdentity(/[\w.-]{2,}/.exec(link.label)?.[0], 40);
+  // A word without an "@" may be the display name, so it is the last resort.
+  const named = /@[\w.-]{2,40}/.exec(link.label)?.[0];
+  const word = cleanIdentity(/[\w.-]{2,}/.exec(link.label)?.[0], 40);
   return {
     groupId,
     accountId: link.accountId,
-    handle: withAtSign(known?.handle || named || chat.activeChatHandle || ''),
+    handle: withAtSign(known?.handle || named || chat.activeChatHandle || word),
     displayName: known?.displayName || chat.activeChatName || link.label,
     avatarUrl: /^https:\/\//i.test(link.avatarUrl) ? link.avatarUrl : (known?.avatarUrl ?? ''),
     verified: true,

@@ -3,11 +3,12 @@ import { isFanslyFanEarningsUrl } from '../../shared/fansly/earnings.ts';
 import type { SpendBadges } from '../badges/badges.ts';
 import type { ChatIdentities } from '../chat/identities.ts';
 import { MESSAGING_GROUPS_PATH } from '../chat/messaging-groups.ts';
+import type { PageContext } from '../context.ts';
 import type { SendToHost } from '../host-messages.ts';
 import type { Vault } from '../vault/vault.ts';
 import type { Gateway } from './gateway.ts';
 
-interface RouteNeeds {
+interface RouteNeeds extends Pick<PageContext, 'log'> {
   gateway: Pick<Gateway, 'onAnswer'>;
   identities: Pick<ChatIdentities, 'rememberMessagingIdentities'>;
   vault: Pick<Vault, 'ingestVaultApi'>;
@@ -15,7 +16,8 @@ interface RouteNeeds {
   sendToHost: SendToHost;
 }
 
-export function routeFanslyAnswers({ gateway, identities, vault, badges, sendToHost }: RouteNeeds): void {
+export function routeFanslyAnswers(needs: RouteNeeds): void {
+  const { gateway, identities, vault, badges, sendToHost, log } = needs;
   gateway.onAnswer((address, answer) => {
     if (address.pathname !== MESSAGING_GROUPS_PATH) return false;
     identities.rememberMessagingIdentities(answer);
@@ -29,5 +31,8 @@ export function routeFanslyAnswers({ gateway, identities, vault, badges, sendToH
     return true;
   });
   // The app window hands it on to the shell, which reads the creator's revenue out of it.
-  gateway.onAnswer((address, payload) => sendToHost('earnings-api', { url: address.href, payload }));
+  gateway.onAnswer((address, payload) => {
+    log(`Read ${address.pathname}`);
+    sendToHost('earnings-api', { url: address.href, payload });
+  });
 }

@@ -1,5 +1,6 @@
 /** Whether the page shows messages, and whom the open chat is with, as far as its text tells. */
 import type { ComposerBox } from '../../shared/fansly/host-messages.ts';
+import { textBesideBadges } from '../badges/labels.ts';
 import { cleanText } from '../dom/texts.ts';
 import type { PageView } from './page-view.ts';
 
@@ -59,7 +60,7 @@ function chatHeader({ onScreen, viewport: { width, height } }: PageView): string
   const candidates = onScreen.flatMap(({ node, box: { top, left } }) => {
     if (top < 70 || top > Math.min(height * 0.38, 260)) return [];
     if (left < width * 0.32 || left > width * 0.88 || !node.matches(HEADER)) return [];
-    const raw = `${node.textContent} ${node.getAttribute('aria-label') ?? ''}`;
+    const raw = `${textBesideBadges(node)} ${node.getAttribute('aria-label') ?? ''}`;
     const text = cleanText(raw);
     if (text.length < 2 || text.length > 90 || NO_NAME.test(text)) return [];
     const score =

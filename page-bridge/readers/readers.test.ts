@@ -102,6 +102,16 @@ describe('the open chat', () => {
     });
   });
 
+  it('is named without the badges beside the name', () => {
+    const badge =
+      '<span class="dovra-fan-spend-tag">WHALE</span><span class="dovra-fan-spend-amount">$240.00</span>';
+    const badged = `<a at="640 120 300 40"><b>Anna Lee</b>${badge}<i>@anna_lee</i></a>`;
+    expect(activeChatContext(view(composer('Type here') + badged, { path }))).toMatchObject({
+      activeChatHandle: '@anna_lee',
+      activeChatName: 'Anna Lee',
+    });
+  });
+
   it('is told only among the messages, and only with a message field', () => {
     expect(activeChatContext(view(header))).toEqual({});
     expect(activeChatContext(view('', { path }))).toEqual({ hasComposer: false });
