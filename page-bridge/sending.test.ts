@@ -285,3 +285,16 @@ test.each([
   }
   expect(chat.chat.messages).toEqual([]);
 });
+
+test('a probe tells what a staging would find, and sends nothing', async () => {
+  const chat = openChat();
+  const { probeStage, stageComposer } = chat.load();
+  const { paidMedia } = chat.script();
+  const ready = { ok: true, groupId: chat.chat.groupId, hasAuth: true, attachmentCount: 1, misses: [] };
+  expect(await chat.finish(stageComposer({ apiProbeOnly: true, paidMedia }))).toMatchObject(ready);
+  const found = { ok: true, hasComposer: true, apiProbe: { attachmentCount: 0 }, resolvableSample: false };
+  expect(await chat.finish(probeStage({}))).toMatchObject(found);
+  expect(await chat.finish(stageComposer({ probeOnly: true }))).toMatchObject(found);
+  expect(chat.log.all.filter(({ method }) => method === 'POST')).toEqual([]);
+  expect(chat.pressed).toEqual([]);
+});

@@ -69,6 +69,8 @@ export function createDeliveries(deps: {
 }
 
 const passing = [
+  // Somebody is sending from the same page just now.
+  'stage_busy',
   'ondi_send_timeout',
   'message_delivery_unverified',
   'fansly_session_not_authenticated',

@@ -129,6 +129,7 @@ test('a service that fails leaves its creator marked and the others at work', as
 
 test.each<[string, PageOperationResult, number]>([
   ['no answer in time', { ok: false, reason: 'ondi_send_timeout' }, 5],
+  ['somebody else’s message on its way', { ok: false, reason: 'stage_busy' }, 5],
   ['an outage of Fansly', { ok: false, reason: 'api_post_failed', status: 503 }, 5],
   ['a refusal by Fansly', { ok: false, reason: 'api_post_failed', status: 400 }, 1],
 ])('%s is tried as often as it makes sense, then reported', async (_name, result, tries) => {
