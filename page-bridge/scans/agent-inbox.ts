@@ -16,6 +16,7 @@ import { joinRunning } from '../join-running.ts';
 import { sideBySide } from '../side-by-side.ts';
 import { clamp } from './clamp.ts';
 import { messageTime, ondiInboxPageCoverage } from './inbox-coverage.ts';
+import { describeFan, type ScannedFan } from './scanned-fan.ts';
 
 const ONDI_CONVERSATION_RECENT_WINDOW_MS = 86_400_000;
 const ONDI_CONVERSATION_DEEP_SCAN_CACHE_MS = 300_000;
@@ -32,13 +33,7 @@ export interface ConversationMessage {
 
 interface Conversation {
   groupId: string;
-  fan: {
-    platform: 'fansly';
-    platformFanId: string;
-    handle: string;
-    displayName: string;
-    avatarUrl: string;
-  };
+  fan: ScannedFan;
   /** The oldest first. */
   messages: ConversationMessage[];
 }
@@ -217,17 +212,8 @@ export function normalizeOndiConversationMessage(
   };
 }
 
-const conversationOf = (
-  { groupId, accountId, handle, displayName, avatarUrl }: FanIdentity,
-  messages: ConversationMessage[],
-): Conversation => ({
-  groupId,
-  fan: {
-    platform: 'fansly',
-    platformFanId: accountId,
-    handle,
-    displayName: displayName || handle,
-    avatarUrl,
-  },
+const conversationOf = (identity: FanIdentity, messages: ConversationMessage[]): Conversation => ({
+  groupId: identity.groupId,
+  fan: describeFan(identity),
   messages,
 });

@@ -15,10 +15,11 @@ import { joinRunningFor } from '../join-running.ts';
 import { sideBySide } from '../side-by-side.ts';
 import { clamp } from './clamp.ts';
 import type { LoadFanslyPurchasedPpvs } from './ppv-history.ts';
+import { describeFan, type ScannedFan } from './scanned-fan.ts';
 
 const CACHE_MS = 10 * 60_000;
-/** How long the shell waits for an answer. */
-const SHELL_WAIT_MS = 120_000;
+/** An answer after this time may come too late for the shell, which waits 120 s. */
+const SHELL_WAIT_MS = 115_000;
 /** How long a result is kept that came too late for everybody. */
 const UNRECEIVED_MS = 60 * 60_000;
 const PAGE_SIZE = 100;
@@ -26,13 +27,7 @@ const MESSAGE_PAGES = 3;
 
 export interface ScannedPurchase extends FanslyPpvPurchase {
   groupId: string;
-  fan: {
-    platform: 'fansly';
-    platformFanId: string;
-    handle: string;
-    displayName: string;
-    avatarUrl: string;
-  };
+  fan: ScannedFan;
 }
 
 export interface InboxPpvScanResult {
@@ -136,11 +131,3 @@ export function createPpvScan(needs: ScanNeeds): (options: ScanOptions) => Promi
     return scan(key, offset, limit);
   };
 }
-
-const describeFan = ({ accountId, handle, displayName, avatarUrl }: FanIdentity): ScannedPurchase['fan'] => ({
-  platform: 'fansly',
-  platformFanId: accountId,
-  handle,
-  displayName: displayName || handle,
-  avatarUrl,
-});

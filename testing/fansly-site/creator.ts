@@ -8,6 +8,7 @@ import {
   type EarningKind,
   type Medium,
   type Notification,
+  type Offer,
   type PermissionFlag,
   earning,
 } from './records.ts';
@@ -120,17 +121,10 @@ export class Creator {
   /** Offers a file once more, as for a priced message. */
   offer(media: Medium, fields: Partial<AccountMedium> = {}): AccountMedium {
     const medium: AccountMedium = {
-      id: this.world.nextId(),
-      accountId: this.id,
+      ...this.#offer(),
       mediaId: media.id,
       previewId: null,
       customFilename: '',
-      createdAt: this.world.now(),
-      price: 0,
-      permissionFlags: 0,
-      permissions: { permissionFlags: [] },
-      whitelist: [],
-      purchased: false,
       media,
       preview: null,
       ...fields,
@@ -141,6 +135,16 @@ export class Creator {
 
   bundle(fields: Pick<Bundle, 'accountMediaIds'> & Partial<Bundle>): Bundle {
     const bundle: Bundle = {
+      ...this.#offer(),
+      ...fields,
+    };
+    this.bundles.push(bundle);
+    return bundle;
+  }
+
+  /** Free, and bought by nobody. */
+  #offer(): Offer {
+    return {
       id: this.world.nextId(),
       accountId: this.id,
       createdAt: this.world.now(),
@@ -149,10 +153,7 @@ export class Creator {
       permissions: { permissionFlags: [] },
       whitelist: [],
       purchased: false,
-      ...fields,
     };
-    this.bundles.push(bundle);
-    return bundle;
   }
 
   file(mediaId: string): Medium | undefined {

@@ -24,33 +24,29 @@ export interface Medium {
   variants: { type: number; mimetype: string; locations: { location: string }[] }[];
 }
 
-/** A file as a creator offers it: in the vault, or once more for each priced message. */
-export interface AccountMedium {
+/** What a creator offers, for money or not. */
+export interface Offer {
   id: string;
   accountId: string;
-  mediaId: string;
-  previewId: string | null;
-  customFilename: string;
   createdAt: number;
   price: number;
   permissionFlags: number;
   permissions: { permissionFlags: PermissionFlag[] };
   whitelist: { accountId: string; permissionFlags?: number }[];
   purchased: boolean;
+}
+
+/** A file as it lies in the vault, and once more for each priced message. */
+export interface AccountMedium extends Offer {
+  mediaId: string;
+  previewId: string | null;
+  customFilename: string;
   media: Medium;
   preview: Medium | null;
 }
 
-export interface Bundle {
-  id: string;
-  accountId: string;
+export interface Bundle extends Offer {
   accountMediaIds: string[];
-  createdAt: number;
-  price: number;
-  permissionFlags: number;
-  permissions: { permissionFlags: PermissionFlag[] };
-  whitelist: { accountId: string; permissionFlags?: number }[];
-  purchased: boolean;
 }
 
 export interface Attachment {
