@@ -26,6 +26,7 @@ import { Frames } from './frames.ts';
 import { hostOrigin, launchHostApp, serveHostApp } from './host-app.ts';
 import { Host } from './host.ts';
 import type { ChromiumPage } from './page.ts';
+import { browserKeys } from './page-script.ts';
 import { Pages } from './pages.ts';
 import { enterPartition } from './partition-files.ts';
 import { ChromiumPartition } from './partition.ts';
@@ -186,6 +187,7 @@ class ChromiumPlatform extends Emitter<PlatformEvents> implements Platform {
     const host = new Host(session);
     const frame = new WindowFrame(host, connection, targetId);
     await host.start();
+    await host.call('keepBrowserOut', browserKeys);
     // On macOS the engine's title bar has no menu, and Wayland lets no window choose its place.
     if (process.platform !== 'darwin' && !this.#env.WAYLAND_DISPLAY) await host.call('ownTitleBar');
 

@@ -168,6 +168,24 @@ test('a right-click can cut and paste in text fields, of embedded pages too, and
   expect(await menu()).toBe('');
 });
 
+test("the browser's menu stays closed in another site's frame within a page", async () => {
+  const ask = `parent.postMessage(dispatchEvent(new MouseEvent('contextmenu', { cancelable: true })), '*')`;
+  const url = await serve({
+    '/page': (_request, response) =>
+      response
+        .setHeader('content-type', 'text/html')
+        .end(
+          `<script>onmessage = ({ data }) => (opens = data)</script><iframe src="${url('other', '/frame')}">`,
+        ),
+    '/frame': `<script>onload = () => ${ask}</script>`,
+  });
+  const platform = await startPlatform();
+  const size = { width: 800, height: 600 };
+  const page = await platform.openHiddenPage({ partition: 'persist:a', ...size, guard: open });
+  await page.load(url('page', '/page'));
+  await vi.waitFor(async () => expect(await page.run('window.opens')).toBe(false), 5_000);
+});
+
 test('a window that was made too small grows, its title bar included, and its page fills it', async () => {
   const url = await serve({ '/': 'App' });
   const window = await openWindow(await startPlatform(), url('app'), { minWidth: 800, minHeight: 600 });

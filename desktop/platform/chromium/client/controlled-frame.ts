@@ -3,8 +3,17 @@ export interface ControlledFrame extends HTMLElement {
   partition: string;
   src: string;
   readonly contentWindow: Window | null;
+  addContentScripts(scripts: readonly ContentScript[]): Promise<void>;
   back(): Promise<void>;
   reload(): void;
+}
+
+interface ContentScript {
+  name: string;
+  js: { code: string };
+  urlPatterns: readonly string[];
+  allFrames: boolean;
+  runAt: 'document-start';
 }
 
 export interface NewWindowEvent extends Event {

@@ -39,7 +39,11 @@ const tell = (event: HostEvent) => dovraHostEvent(JSON.stringify(event));
 
 const stage = furnish(document);
 
+let browserKeys = '';
+
 globalThis.dovraHost = {
+  keepBrowserOut: (script) => void (browserKeys = script),
+
   createFrame({ id, kind, partition, width, height }: FrameOptions) {
     const frame = createControlledFrame(document);
     frame.className = kind;
@@ -183,6 +187,16 @@ function arrange() {
 
 /** Decides or passes on what a page may not do by itself. Everything else is refused, as the frame does by default. */
 function watch(id: string, frame: ControlledFrame, seen: boolean) {
+  // Frames of other sites have a process of their own, which the platform's scripts don't reach.
+  void frame.addContentScripts([
+    {
+      name: 'browser-keys',
+      js: { code: browserKeys },
+      urlPatterns: ['http://*/*', 'https://*/*'],
+      allFrames: true,
+      runAt: 'document-start',
+    },
+  ]);
   const on = <Type extends Event>(type: string, listener: (event: Type) => void) =>
     frame.addEventListener(type, listener as (event: Event) => void);
 

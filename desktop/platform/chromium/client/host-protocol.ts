@@ -31,6 +31,8 @@ export interface EditRequest {
 
 /** The functions of the host document that the platform calls. */
 export interface HostDocument {
+  /** Gives the script that keeps the browser's own shortcuts and menus out of every page. */
+  keepBrowserOut(script: string): void;
   createFrame(options: FrameOptions): void;
   removeFrame(id: string): void;
   focusFrame(id: string): void;
