@@ -38,7 +38,7 @@ interface Options {
   script?: FanslyPageScript;
   /** An earlier app's folder, to start again on it. */
   userData?: string;
-  /** Settings of the shell. */
+  /** Settings of the shell and the service. */
   env?: Record<string, string>;
 }
 
@@ -61,7 +61,7 @@ export async function startAppOnFansly(options: Options = {}): Promise<AppOnFans
   const { creators: wanted = 1, script = pageBridge, userData = temporaryFolder(), env } = options;
   const site = await startFanslySite();
   onTestFinished(() => site.close());
-  const service = await startTestService({ clock: runningClock(), http: site.fetch });
+  const service = await startTestService({ clock: runningClock(), http: site.fetch, env });
   onTestFinished(() => service.stop());
   const { app, platform } = createRealApp({
     userData,
