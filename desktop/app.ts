@@ -5,6 +5,7 @@
 import type { Clock } from '../shared/clock.ts';
 import { createIsFanslyUrl, type FanslySite } from '../shared/fansly/site.ts';
 import { createBackgroundRuntime } from './agent/background-runtime.ts';
+import { createHiddenViews } from './browser-view-lifecycle.ts';
 import type { Configuration } from './configuration.ts';
 import { createFanslyPages, type FanslyPageScript } from './fansly/pages.ts';
 import { answerPageOperations } from './page-operations.ts';
@@ -149,7 +150,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     isFanslyUrl,
     channels,
     mainWindow,
-    fanslyPages,
+    views: createHiddenViews(fanslyPages),
     service,
     creators,
     sync: null,

@@ -8,7 +8,6 @@
  */
 import { readPilotHandle } from '../shared/agent-pilot.ts';
 import type { Clock } from '../shared/clock.ts';
-import type { SyncRound } from '../shared/desktop-bridge.ts';
 import type { FanslySite, IsFanslyUrl } from '../shared/fansly/site.ts';
 import { answerAgentRequests } from './agent/relay.ts';
 import { createPageExchange, type PageExchange } from './fansly/exchange.ts';
@@ -17,7 +16,7 @@ import { createFindFanslyPage, type FindFanslyPage } from './fansly/find-page.ts
 import { answerNativeClicks } from './fansly/native-click.ts';
 import { createPageChannels } from './fansly/page-channels.ts';
 import { createPageWork } from './fansly/page-work.ts';
-import type { FanslyPages } from './fansly/pages.ts';
+import type { HiddenViews } from './browser-view-lifecycle.ts';
 import { createPurchaseImport } from './fansly/purchase-import.ts';
 import { answerPurchaseScans } from './fansly/purchase-scan.ts';
 import { createSessionHealth, type SessionHealth } from './fansly/session-health.ts';
@@ -26,15 +25,10 @@ import type { Platform } from './platform/platform.ts';
 import type { WriteRuntimeLog } from './runtime/log.ts';
 import type { ServiceClient } from './service/client.ts';
 import type { CreatorDirectory } from './service/creators.ts';
+import type { BackgroundSync } from './sync-engine/background-sync.ts';
 import { answerVaultRequests } from './vault-sync.ts';
 import type { WindowChannels } from './window/channels.ts';
 import type { MainWindow } from './window/main-window.ts';
-
-/** What the operations want of the sync that runs in the background. */
-export interface BackgroundSync {
-  syncCreatorById(creatorId: number, options: { reason: string }): Promise<SyncRound>;
-  triggerBackgroundSync(delayMs: number): void;
-}
 
 interface OperationOptions {
   platform: Platform;
@@ -43,7 +37,7 @@ interface OperationOptions {
   isFanslyUrl: IsFanslyUrl;
   channels: WindowChannels;
   mainWindow: MainWindow;
-  fanslyPages: FanslyPages;
+  views: HiddenViews;
   service: ServiceClient;
   creators: CreatorDirectory;
   /** Null where nothing syncs in the background. */

@@ -7,8 +7,8 @@ import type { Clock } from '../shared/clock.ts';
 import type { PageOperationResult } from '../shared/desktop-bridge.ts';
 import { isFanslyPartition } from '../shared/fansly/partitions.ts';
 import type { FanslySite, IsFanslyUrl } from '../shared/fansly/site.ts';
+import type { HiddenViews } from './browser-view-lifecycle.ts';
 import type { PageExchange } from './fansly/exchange.ts';
-import type { FanslyPages } from './fansly/pages.ts';
 import { pageWork } from './fansly/page-work.ts';
 import { PlatformError, type Page, type Platform } from './platform/platform.ts';
 import type { WindowChannels } from './window/channels.ts';
@@ -33,7 +33,7 @@ interface VaultSnapshot {
 
 interface VaultOptions {
   exchange: PageExchange;
-  fanslyPages: Pick<FanslyPages, 'openHidden'>;
+  views: Pick<HiddenViews, 'withHiddenView'>;
   site: FanslySite;
   clock: Clock;
   log: (message: string) => void;
@@ -48,7 +48,7 @@ interface VaultSync {
 
 const noVault = (reason: string): PageOperationResult => ({ ok: false, reason, albums: [], items: [] });
 
-export function createVaultSync({ exchange, fanslyPages, site, clock, log }: VaultOptions): VaultSync {
+export function createVaultSync({ exchange, views, site, clock, log }: VaultOptions): VaultSync {
   const sleep = (delayMs: number) => new Promise<void>((resolve) => void clock.after(delayMs, resolve));
 
   async function syncVaultForPartition({
@@ -66,13 +66,10 @@ export function createVaultSync({ exchange, fanslyPages, site, clock, log }: Vau
       );
     }
     try {
-      const page = await fanslyPages.openHidden({ partition, width: 1280, height: 800 });
-      try {
+      return await views.withHiddenView({ partition, width: 1280, height: 800 }, async (page) => {
         await open(page, '/home', HOME_PAUSE_MS);
-        return await syncFromPage(page, { allowNavigation: true });
-      } finally {
-        await page.close().catch(() => undefined);
-      }
+        return syncFromPage(page, { allowNavigation: true });
+      });
     } catch (error) {
       log(`[vault-sync] failed: ${(error as Error).message}`);
       return noVault('sync_failed');
