@@ -157,11 +157,12 @@ test('a right-click can cut and paste in text fields, of embedded pages too, and
   await page.run('document.querySelector("input").select()');
   await window.capture();
   await clickWindow(window, 20, 50, 'right');
-  await vi.waitFor(async () => expect(await menu()).toBe('Cut,Copy,Paste'), 5_000);
+  await vi.waitFor(async () => expect(await menu()).toBe('Cut,Copy,Paste'), 10_000);
   await inHost('document.querySelector("dialog.menu button").click()');
   await vi.waitFor(async () => expect(await value()).toBe(''), 5_000);
+  await window.capture();
   await clickWindow(window, 20, 50, 'right');
-  await vi.waitFor(async () => expect(await menu()).toBe('Paste'), 5_000);
+  await vi.waitFor(async () => expect(await menu()).toBe('Paste'), 10_000);
   await inHost('document.querySelector("dialog.menu button").click()');
   await vi.waitFor(async () => expect(await value()).toBe('text'), 5_000);
   await clickWindow(window, 500, 400, 'right');

@@ -25,7 +25,6 @@ export function showEditMenu(frame: ControlledFrame, request: EditRequest): Prom
 
   return new Promise((resolve) => {
     const choose = (command: EditCommand | null) => {
-      view.removeEventListener('blur', leave);
       menu.remove();
       owner.adoptedStyleSheets = owner.adoptedStyleSheets.filter((other) => other !== sheet);
       resolve(command);
@@ -50,7 +49,6 @@ export function showEditMenu(frame: ControlledFrame, request: EditRequest): Prom
     };
     owner.body.append(menu);
     menu.showModal();
-    view.addEventListener('blur', leave);
 
     const page = frame.getBoundingClientRect();
     const { width, height } = menu.getBoundingClientRect();
