@@ -4,12 +4,6 @@ export const viewportOf = (node: Node): { width: number; height: number } => {
   return { width: window?.innerWidth ?? 0, height: window?.innerHeight ?? 0 };
 };
 
-/** Whether the element has a box and some of its height is on screen. */
-export function isVisibleNode(node: Element): boolean {
-  const { width, height, top, bottom } = node.getBoundingClientRect();
-  return width > 0 && height > 0 && bottom > 0 && top < viewportOf(node).height;
-}
-
 /** The gap between two boxes, 0 when they overlap. */
 export function rectDistance(a: DOMRect, b: DOMRect): number {
   const across = Math.max(0, a.left - b.right, b.left - a.right);

@@ -38,7 +38,7 @@ export function createApiHeaders(storage: Storage): ApiHeaders {
 }
 
 /** The token with which the page itself signs its requests: the first value of its storage that looks like one. */
-export function findFanslyAuthToken(storage: Storage): string {
+function findFanslyAuthToken(storage: Storage): string {
   try {
     for (let index = 0; index < storage.length; index += 1) {
       const value = storage.getItem(storage.key(index) ?? '')?.trim() ?? '';

@@ -66,7 +66,7 @@ export function createRateLimit({
 }
 
 /** The wait that the header `Retry-After` asks for, in seconds or as a date. */
-export function fanslyRetryAfterMs(response: Response, now: number): number {
+function fanslyRetryAfterMs(response: Response, now: number): number {
   const value = response.headers.get('retry-after')?.trim();
   if (!value) return 0;
   const seconds = Number(value);

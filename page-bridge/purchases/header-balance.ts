@@ -64,7 +64,7 @@ export function createHeaderBalance({ document, clock, report }: BalanceNeeds) {
 }
 
 /** The balance in the page's header; 0 when none is shown. */
-export function visibleHeaderRevenueCents(document: Document): number {
+function visibleHeaderRevenueCents(document: Document): number {
   const [smallest] = amountsAtTop(document).sort((a, b) => a.area - b.area);
   return smallest?.cents ?? 0;
 }

@@ -25,7 +25,7 @@ const HELP_WORDS = /\b(lists|contact support|help center)\b/i;
 const FEED_WORDS = /\b(for you|subscribed|made for you|followers|subscribers|likes)\b/i;
 const MULTIPLIERS: Readonly<Record<string, number>> = { k: 1e3, m: 1e6, b: 1e9 };
 
-export function parseProfileCount(number: string, suffix = ''): number {
+function parseProfileCount(number: string, suffix = ''): number {
   const value = Number(number.replaceAll(',', ''));
   return value > 0 ? Math.round(value * (MULTIPLIERS[suffix.toLowerCase()] ?? 1)) : 0;
 }
@@ -51,16 +51,16 @@ export function profileIdentitySnapshot({ text }: PageView): ProfileIdentity {
   };
 }
 
-export function isFanslyAuthPath(url: string): boolean {
+function isFanslyAuthPath(url: string): boolean {
   return /^\/(login|signup|register|auth)(\/|$)/i.test(URL.parse(url)?.pathname ?? '');
 }
 
-export const hasFanslyLoggedInNavigation = (view: PageView): boolean =>
+const hasFanslyLoggedInNavigation = (view: PageView): boolean =>
   view.find('[href*="/messages"], [href*="/notifications"], [href*="/home"], nav a, [class*="nav" i] a')
     .length > 0;
 
 /** What only a signed-in creator's page shows: a rank and a balance, or one of them beside the navigation. */
-export function hasFanslyAccountChrome(view: PageView): boolean {
+function hasFanslyAccountChrome(view: PageView): boolean {
   const { text } = view;
   const hasRank = RANK.test(text);
   const hasBalance = BALANCE.test(text);

@@ -34,7 +34,7 @@ export function isMessagesView(view: PageView): boolean {
 const composerNames = ({ composer }: PageView) =>
   ['placeholder', 'aria-label'].map((name) => composer?.getAttribute(name) ?? '').join(' ');
 
-export function composerChatContext(view: PageView): ChatContext {
+function composerChatContext(view: PageView): ChatContext {
   const { composer, text } = view;
   const invitation = NAMED_FAN.exec(text)?.[0];
   if (!composer && !invitation) return { hasComposer: false };

@@ -34,9 +34,9 @@ export interface PagePurchaseSignal extends PurchaseSignal {
 export const UNKNOWN_BUYER = 'En kund';
 export const MAX_PURCHASE_TEXT = 320;
 
-export const PURCHASE_WORDS =
+const PURCHASE_WORDS =
   /\b(purchased?|bought|unlocked|paid\s+for|opened|tipped|tipping|sent\s+(you\s+)?a\s+tip|media[\s_-]?sale)\b/i;
-export const TIP_WORDS = /\b(tipped|tipping|sent\s+(you\s+)?a\s+tip|tip[\s_-]?received)\b/i;
+const TIP_WORDS = /\b(tipped|tipping|sent\s+(you\s+)?a\s+tip|tip[\s_-]?received)\b/i;
 const BUYER =
   /^\(?\s*(?!has\s)(.{1,80}?)\s*\)?\s+(?:has\s+)?(?:purchased|bought|unlocked|paid\s+for|opened|tipped|sent\s+(?:you\s+)?a\s+tip)\b/i;
 
