@@ -125,6 +125,7 @@ describe('without a person', () => {
     ['approval mode', (chats) => chats.settings({ mode: 'approval' })],
     ['quiet hours', (chats) => chats.auto({ quietHoursStart: '11:00', quietHoursEnd: '13:00' })],
     ['a newer message', (chats) => chats.read({ id: '500000001' }, ['wait, one more thing', 1])],
+    ['a refusal', (chats) => chats.read({ id: '500000001' }, ['stop', 1])],
     ['a complaint', (chats) => chats.read({ id: '500000001' }, ['i want a refund', 1])],
     ['a told age', (chats) => chats.read({ id: '500000001' }, ['btw im 16', 4000], ['how are you?', 95])],
   ];

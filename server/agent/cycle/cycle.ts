@@ -7,6 +7,7 @@ import type {
 } from '../../../shared/agent.ts';
 import type { AccessScope } from '../../auth/scope.ts';
 import { ApiError } from '../../base/errors.ts';
+import type { Log } from '../../base/log.ts';
 import { recordOf } from '../../base/values.ts';
 import type { AiAgentDraftRow, FanRow } from '../../store/rows.ts';
 import { type CreatorScope, requireOneCreator, requirePilot } from '../access.ts';
@@ -30,7 +31,7 @@ const mostActions = 2;
  * failed draft never fails the pass.
  */
 export function createCycleRoute(
-  deps: ActionDeps & { scope: AccessScope; generate: GenerateOndiDraft },
+  deps: ActionDeps & { scope: AccessScope; log: Log; generate: GenerateOndiDraft },
 ): RequestHandler {
   const { db, clock } = deps;
 
@@ -120,7 +121,9 @@ export function createCycleRoute(
       try {
         drafts.push(await deps.generate(request, { creatorId, agencyId, ...target }));
       } catch (error) {
-        if (!(error instanceof ApiError)) return { drafts, failed: true };
+        if (error instanceof ApiError) continue;
+        deps.log.warn('Ondi could not draft a reply:', error);
+        return { drafts, failed: true };
       }
     }
     return { drafts, failed: false };

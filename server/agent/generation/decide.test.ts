@@ -33,6 +33,7 @@ function decide({
     offerable: offerable.map(entry),
     profile: DEFAULT_CREATOR_VOICE_PROFILE,
     messages: [{ direction: 'inbound', body: message }],
+    sourceBody: message,
   });
   return [action, offer?.id ?? null, requiresHumanReview ? 'review' : 'free'];
 }
@@ -88,6 +89,9 @@ test.each<[string, Case, ReturnType<typeof decide>]>([
     ['escalate', null, 'review'],
   ],
   ['a reply to "are you a bot"', { message: 'är du en bot?' }, ['escalate', null, 'review']],
+  ['a reply to "no thanks"', { message: 'no thanks' }, ['reply', null, 'review']],
+  ['a reply to "sluta"', { message: 'sluta' }, ['reply', null, 'review']],
+  ['a reply to a no among other words', { message: 'no im at work, you?' }, ['reply', null, 'free']],
   ['a doubt about its own reply', { says: { requiresHumanReview: true } }, ['reply', null, 'free']],
   ['an unsure reply', { says: { confidence: 0.85 } }, ['reply', null, 'review']],
   ['no text', { says: { body: '' }, cadence: due }, ['offer', 7, 'review']],

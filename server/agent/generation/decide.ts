@@ -5,6 +5,7 @@ import type { ConversationClassification } from '../../creator-voice-engine/clas
 import type { ConversationMessage } from '../../creator-voice-engine/text.ts';
 import type { OndiSalesCadence } from '../offers/cadence.ts';
 import type { OndiCatalogScript } from '../offers/catalog.ts';
+import { isPlainRefusal } from '../offers/refusals.ts';
 
 export interface DecisionInput {
   /** The cloud's answer. Any of it may be missing or nonsense. */
@@ -15,6 +16,8 @@ export interface DecisionInput {
   offerable: readonly OndiCatalogScript[];
   profile: CreatorVoiceProfile;
   messages: readonly ConversationMessage[];
+  /** The fan's message that is answered. */
+  sourceBody: string;
 }
 
 /** A draft as it will be stored, but for whom and what it answers. */
@@ -43,6 +46,7 @@ export function decideDraft(input: DecisionInput): Decision {
   const draft = recordOf(answer.draft);
   const body = toText(draft.body).trim();
   const { action, offer, offerBlocked } = chooseAction(input, draft);
+  const isRefused = isPlainRefusal(input.sourceBody);
   const verdict = autoSendValidation({
     draft: { body, confidence: draft.confidence, requiresHumanReview: draft.requiresHumanReview !== false },
     classification,
@@ -52,13 +56,13 @@ export function decideDraft(input: DecisionInput): Decision {
   return {
     action,
     offer,
-    requiresHumanReview: action === 'escalate' || offerBlocked || !verdict.safe,
+    requiresHumanReview: action === 'escalate' || offerBlocked || isRefused || !verdict.safe,
     verdict,
     body: body.slice(0, 2000),
     intent: action === 'offer' || draft.intent === 'buying' ? 'buying' : 'conversation',
     confidence: Math.min(1, Math.max(0, toNumber(draft.confidence))),
     reason: toText(draft.reason).slice(0, 500),
-    reasonCode: (toText(draft.reasonCode) || verdict.reasons[0] || '').slice(0, 80),
+    reasonCode: (toText(draft.reasonCode) || verdict.reasons[0] || (isRefused ? 'refusal' : '')).slice(0, 80),
     language: (toText(draft.language) || classification.language).slice(0, 12),
     tone: (toText(draft.tone) || classification.tone).slice(0, 40),
     riskLevel: classification.riskLevel,

@@ -21,10 +21,11 @@ import {
   type OndiConversationTempo,
 } from '../conversation/tempo.ts';
 import { ondiVoiceProfile, type OndiVoiceStatistics } from '../conversation/voice-statistics.ts';
-import { declinesOffers, ondiSalesCadence, type OndiSalesCadence } from '../offers/cadence.ts';
+import { ondiSalesCadence, type OndiSalesCadence } from '../offers/cadence.ts';
 import { type OndiCatalogScript, ondiScripts } from '../offers/catalog.ts';
 import { ondiCustomMixCandidate } from '../offers/custom-mix.ts';
 import { unavailableOndiMediaKeys } from '../offers/media-keys.ts';
+import { declinesOffers } from '../offers/refusals.ts';
 import { agentSettingsRow, type SettingsDeps } from '../settings/settings.ts';
 import { creatorMessageExamples, creatorVoiceProfileRow } from '../voice/voice-store.ts';
 

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
-import { type CadenceInput, declinesOffers, ondiSalesCadence, type RecentOffer } from './cadence.ts';
+import { type CadenceInput, ondiSalesCadence, type RecentOffer } from './cadence.ts';
 import type { OndiCatalogScript } from './catalog.ts';
+import { declinesOffers } from './refusals.ts';
 
 const now = Date.parse('2026-09-10T12:00:00.000Z');
 const ago = (minutes: number) => new Date(now - minutes * 60_000).toISOString();

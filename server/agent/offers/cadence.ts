@@ -1,9 +1,9 @@
 import { parseInstant } from '../../base/clock.ts';
-import { patternMatcher, termMatcher } from '../../creator-voice-engine/matcher.ts';
 import type { PpvOfferRow } from '../../store/rows.ts';
 import type { ChatMessage, OndiConversationTempo } from '../conversation/tempo.ts';
 import type { OndiCatalogScript } from './catalog.ts';
 import { type PriceObjections, priceObjections } from './price-objections.ts';
+import { refuses } from './refusals.ts';
 
 const hour = 3_600_000;
 const repliesBeforeOffer = 4;
@@ -51,14 +51,6 @@ export interface CadenceInput {
   now: number;
 }
 
-const refusals = termMatcher(
-  [
-    ...['no', 'nope', 'stop', 'leave me alone', 'do not send', "don't send", 'not interested'],
-    ...['nej', 'sluta', 'låt mig vara', 'inte intresserad'],
-  ],
-  'word',
-);
-
 /** What the fan may be offered now, and whether an offer is due. */
 export function ondiSalesCadence(input: CadenceInput): OndiSalesCadence {
   const { recentOffers, tempo, sourceBody, purchaseTrigger, now } = input;
@@ -76,7 +68,7 @@ export function ondiSalesCadence(input: CadenceInput): OndiSalesCadence {
   const outboundSinceLastOffer = count(sinceOffer, 'outbound');
   const inboundSinceLastOffer = count(sinceOffer, 'inbound');
 
-  const refusal = refusals.test(sourceBody) || input.offersDeclined;
+  const refusal = refuses(sourceBody) || input.offersDeclined;
   const openRecentOffer = recentOffers.some(
     (offer) => isOpen(offer) && now - parseInstant(offer.sent_at ?? offer.created_at) < 24 * hour,
   );
@@ -163,35 +155,4 @@ function eligibleScripts(input: CadenceInput, price: PriceObjections): OndiCatal
   }
   const lastPrice = recentOffers.find(({ status }) => status === 'sent')?.price_cents ?? 0;
   return lastPrice > 0 ? scripts.filter((script) => script.price_cents < lastPrice) : scripts;
-}
-
-const stops = patternMatcher(
-  [
-    String.raw`(?<!(?:don't|dont|never|can't|cant|not|non)[\s-]+)stop`,
-    "leave me alone|do not send|don't send|dont send|not interested|no more (?:offers|ppvs?|videos|pics)",
-    String.raw`sluta(?!\s+(?:inte|aldrig))`,
-    'låt mig vara|inte intresserad|skicka inte|inga fler (?:erbjudanden|videor|bilder)',
-  ],
-  'word',
-);
-const buysAgain = termMatcher(
-  [
-    ...['price', 'cost', 'how much', 'buy', 'buying', 'bought', 'purchase', 'unlock', 'unlocked', 'ppv'],
-    ...['video', 'videos', 'vid', 'pics', 'content', 'send me'],
-    ...['pris', 'kostar', 'hur mycket', 'köp', 'köpa', 'köper', 'köpte', 'öppna', 'låsa upp'],
-    ...['videor', 'bilder', 'innehåll', 'skicka'],
-  ],
-  'word',
-);
-const negation = termMatcher(
-  ['no', 'not', "don't", 'dont', 'never', 'nej', 'inte', 'aldrig', 'inga'],
-  'word',
-);
-
-/** Whether the fan asked to be left alone with offers and hasn't spoken of buying since. Newest message last. */
-export function declinesOffers(fanMessages: readonly string[]): boolean {
-  const decisive = fanMessages.findLast(
-    (text) => stops.test(text) || (buysAgain.test(text) && !negation.test(text)),
-  );
-  return decisive !== undefined && stops.test(decisive);
 }

@@ -47,7 +47,7 @@ export function createFeedbackRoute(deps: {
       if (isAgeHold(draft)) {
         // Nothing to learn from, but this is how a person takes the chat off the queue.
         if (rating < 0) db.run(`UPDATE ai_agent_drafts SET status = 'rejected' WHERE id = ?`, [draftId]);
-      } else if (isRewritten || rating > 0) {
+      } else if (isRewritten || (rating > 0 && draft.body)) {
         const fanMessage =
           db.value<string>('SELECT body FROM messages WHERE id = ?', [draft.source_message_id]) ?? '';
         addExample(deps, creatorId, agencyId, {
