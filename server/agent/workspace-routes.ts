@@ -3,15 +3,12 @@ import type { Audit } from '../auth/audit.ts';
 import type { AccessScope } from '../auth/scope.ts';
 import { recordOf } from '../base/values.ts';
 import { requireOneCreator, requirePilot } from './access.ts';
+import { writeCreatorRow } from './creator-row.ts';
 import type { ActionDeps } from './delivery/action.ts';
 import { invalidateLegacyOndiDrafts } from './drafts/policy.ts';
-import {
-  appendOndiRuntimeEvent,
-  ondiRuntimeStateRow,
-  retryEngine,
-  runtimeOverview,
-} from './runtime/runtime.ts';
-import { saveAgentSettings, upsertSettings } from './settings/save-settings.ts';
+import { appendOndiRuntimeEvent, ondiRuntimeStateRow, retryEngine } from './runtime/runtime.ts';
+import { runtimeOverview } from './runtime/overview.ts';
+import { saveAgentSettings } from './settings/save-settings.ts';
 import { agentSettingsRow } from './settings/settings.ts';
 import { syncManualVoiceExamples } from './voice/voice-store.ts';
 import { agentWorkspace } from './workspace.ts';
@@ -63,7 +60,7 @@ export function createWorkspaceRoutes(deps: ActionDeps & { scope: AccessScope; a
     const { creatorId, agencyId } = requireOneCreator(deps.scope, request, body.creatorId);
     const paused = body.paused !== false;
     db.transaction(() => {
-      upsertSettings(db, creatorId, agencyId, { paused, updated_at: clock.now() });
+      writeCreatorRow(db, 'ai_agent_settings', { creatorId, agencyId }, { paused, updated_at: clock.now() });
       appendOndiRuntimeEvent(deps, agencyId, creatorId, {
         category: 'delivery',
         ...(paused

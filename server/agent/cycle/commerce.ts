@@ -1,7 +1,7 @@
 import type { Clock } from '../../base/clock.ts';
 import type { Reader } from '../../store/database.ts';
 import { ageHoldCondition } from '../drafts/age-hold.ts';
-import type { OndiCommerceTrigger } from '../generation/gather.ts';
+import type { OndiCommerceTrigger } from '../generation/occasion.ts';
 
 // Two moments at which the agent writes first: right after a purchase, and when an offer has lain unanswered for a
 // while. Both are skipped once the chat has gone on without it.

@@ -14,7 +14,7 @@ import { type CreatorScope, requireOneCreator, requirePilot } from '../access.ts
 import { ondiVoiceProfile } from '../conversation/voice-statistics.ts';
 import { type ActionDeps, ondiDeliveryPayload } from '../delivery/action.ts';
 import { invalidateLegacyOndiDrafts } from '../drafts/policy.ts';
-import type { DraftTarget } from '../generation/gather.ts';
+import type { DraftTarget } from '../generation/occasion.ts';
 import type { GenerateOndiDraft } from '../generation/generate.ts';
 import { appendOndiRuntimeEvent, engineStatus, ondiRuntimeStateRow } from '../runtime/runtime.ts';
 import { ondiQuietHoursState } from '../settings/quiet-hours.ts';

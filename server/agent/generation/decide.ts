@@ -1,4 +1,4 @@
-import type { CreatorVoiceProfile, DraftAction, DraftTrigger } from '../../../shared/agent.ts';
+import type { AgentDraft, CreatorVoiceProfile, DraftAction, DraftTrigger } from '../../../shared/agent.ts';
 import { type JsonObject, recordOf, toNullableInt, toNumber, toText } from '../../base/values.ts';
 import { type AutoSendVerdict, autoSendValidation } from '../../creator-voice-engine/auto-send.ts';
 import type { ConversationClassification } from '../../creator-voice-engine/classify.ts';
@@ -21,21 +21,23 @@ export interface DecisionInput {
 }
 
 /** A draft as it will be stored, but for whom and what it answers. */
-export interface Decision {
-  action: DraftAction;
+export interface Decision extends Pick<
+  AgentDraft,
+  | 'action'
+  | 'body'
+  | 'intent'
+  | 'confidence'
+  | 'reason'
+  | 'reasonCode'
+  | 'language'
+  | 'tone'
+  | 'riskLevel'
+  | 'model'
+  | 'requiresHumanReview'
+> {
   /** What an offer sells; none for every other action. */
   offer: OndiCatalogScript | null;
-  requiresHumanReview: boolean;
   verdict: AutoSendVerdict;
-  body: string;
-  intent: 'buying' | 'conversation';
-  confidence: number;
-  reason: string;
-  reasonCode: string;
-  language: string;
-  tone: string;
-  riskLevel: string;
-  model: string;
 }
 
 const actions: readonly DraftAction[] = ['reply', 'offer', 'wait', 'escalate'];

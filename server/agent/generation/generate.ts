@@ -8,17 +8,12 @@ import type { Writer } from '../../store/database.ts';
 import type { AiAgentDraftRow } from '../../store/rows.ts';
 import { holdIfMinor } from '../drafts/age-hold.ts';
 import { invalidateLegacyOndiDrafts } from '../drafts/policy.ts';
-import { recordOndiGenerationFailure } from '../runtime/runtime.ts';
+import { recordOndiGenerationFailure } from '../runtime/failures.ts';
 import type { SettingsDeps } from '../settings/settings.ts';
 import type { AgentCloud } from './agent-cloud.ts';
 import { decideDraft } from './decide.ts';
-import {
-  type DraftContext,
-  type DraftTarget,
-  existingDraft,
-  findOccasion,
-  gatherDraftContext,
-} from './gather.ts';
+import { type DraftContext, gatherDraftContext } from './gather.ts';
+import { type DraftTarget, existingDraft, findOccasion } from './occasion.ts';
 import { draftRequest } from './request.ts';
 import { storeAgeQuestion, storeGeneratedDraft, storeSoldOutReply } from './store-draft.ts';
 

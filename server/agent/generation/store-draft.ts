@@ -6,25 +6,11 @@ import type { AiAgentDraftRow } from '../../store/rows.ts';
 import { validationRecord } from '../offers/custom-mix-record.ts';
 import { recordOndiGenerationSuccess } from '../runtime/runtime.ts';
 import type { Decision } from './decide.ts';
-import { type DraftContext, existingDraft } from './gather.ts';
+import type { DraftContext } from './gather.ts';
+import { existingDraft } from './occasion.ts';
 
 type StoreDeps = { db: Writer; clock: Clock };
-type NewDraft = Pick<
-  AgentDraft,
-  | 'body'
-  | 'intent'
-  | 'action'
-  | 'scriptId'
-  | 'confidence'
-  | 'reason'
-  | 'reasonCode'
-  | 'language'
-  | 'tone'
-  | 'riskLevel'
-  | 'model'
-  | 'generationLatencyMs'
-  | 'requiresHumanReview'
->;
+type NewDraft = Omit<Decision, 'offer' | 'verdict'> & Pick<AgentDraft, 'scriptId' | 'generationLatencyMs'>;
 
 /**
  * Puts a draft in the place of the one that its occasion had before. When that one was sent in the meantime, it stays,

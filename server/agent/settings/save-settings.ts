@@ -3,6 +3,7 @@ import type { Clock } from '../../base/clock.ts';
 import { type JsonObject, toText } from '../../base/values.ts';
 import { clean } from '../../creator-voice-engine/text.ts';
 import type { Writer } from '../../store/database.ts';
+import { writeCreatorRow } from '../creator-row.ts';
 import { normalizeOndiTimeZone } from './quiet-hours.ts';
 import {
   autoDelay,
@@ -50,24 +51,8 @@ export function saveAgentSettings(
     persona_location: clean(input.personaLocation ?? stored.personaLocation, 80),
     updated_at: clock.now(),
   };
-  upsertSettings(db, creatorId, agencyId, values);
+  writeCreatorRow(db, 'ai_agent_settings', { creatorId, agencyId }, values);
   return { mode, pinnedVoiceExamples };
-}
-
-/** Writes these columns; the others keep their values, or get their defaults in a new row. */
-export function upsertSettings(
-  db: Writer,
-  creatorId: number,
-  agencyId: number,
-  values: Readonly<Record<string, string | number | boolean>>,
-): void {
-  const names = Object.keys(values);
-  db.run(
-    `INSERT INTO ai_agent_settings (creator_id, agency_id, ${names.join(', ')})
-     VALUES (@creatorId, @agencyId, ${names.map((name) => `@${name}`).join(', ')})
-     ON CONFLICT (creator_id) DO UPDATE SET ${names.map((name) => `${name} = @${name}`).join(', ')}`,
-    { ...values, creatorId, agencyId },
-  );
 }
 
 function adultAge(value: unknown): string {

@@ -13,6 +13,7 @@ import { normalizeCreatorVoiceProfile } from '../../creator-voice-engine/profile
 import type { Reader, Writer } from '../../store/database.ts';
 import type { CreatorMessageExampleRow, CreatorVoiceProfileRow } from '../../store/rows.ts';
 import { ondiVoiceProfile, type OndiVoiceStatistics } from '../conversation/voice-statistics.ts';
+import { writeCreatorRow } from '../creator-row.ts';
 import { normalizeOndiVoiceLines } from '../settings/settings.ts';
 
 const lists = [
@@ -82,18 +83,15 @@ export function saveCreatorVoiceProfile(
 ): StoredVoiceProfile {
   const profile = normalizeCreatorVoiceProfile(input, creatorVoiceProfileRow(db, creatorId, agencyId));
   const updatedAt = clock.now();
-  const values = {
-    agency_id: agencyId,
-    ...Object.fromEntries(scalars.map((field) => [columnOf(field), profile[field]])),
-    ...Object.fromEntries(lists.map((field) => [columnOf(field), JSON.stringify(profile[field])])),
-    updated_at: updatedAt,
-  };
-  const names = Object.keys(values);
-  db.run(
-    `INSERT INTO creator_voice_profiles (creator_id, ${names.join(', ')})
-     VALUES (@creatorId, ${names.map((name) => `@${name}`).join(', ')})
-     ON CONFLICT (creator_id) DO UPDATE SET ${names.map((name) => `${name} = @${name}`).join(', ')}`,
-    { creatorId, ...values },
+  writeCreatorRow(
+    db,
+    'creator_voice_profiles',
+    { creatorId, agencyId },
+    {
+      ...Object.fromEntries(scalars.map((field) => [columnOf(field), profile[field]])),
+      ...Object.fromEntries(lists.map((field) => [columnOf(field), JSON.stringify(profile[field])])),
+      updated_at: updatedAt,
+    },
   );
   return { ...profile, updatedAt };
 }
