@@ -324,6 +324,16 @@ export const dailyStats = table(
 );
 
 /**
+ * The time of which Fansly has told a creator's whole income. It belongs to this machine's copy of the days and isn't
+ * carried along with the workspace: the next answer tells it anew.
+ */
+export const revenueCoverage = table('revenue_coverage', {
+  creator_id: 'INTEGER PRIMARY KEY REFERENCES creators(id) ON DELETE CASCADE',
+  from_day: 'TEXT NOT NULL',
+  until: 'TEXT NOT NULL',
+});
+
+/**
  * The hash under which a verified purchase was first seen live, kept with the purchase's details. Queries must use
  * this very text to find their row by index.
  */
@@ -452,6 +462,7 @@ export const crmTables = [
   mediaSales,
   messages,
   dailyStats,
+  revenueCoverage,
   revenueEvents,
   revenueLabScans,
   ppvOffers,

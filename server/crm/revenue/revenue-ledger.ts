@@ -1,6 +1,7 @@
 import type { Writer } from '../../store/database.ts';
 import { type Bucket, bucketOf } from '../../store/revenue-buckets.ts';
 import { createRevenueSourceHash, normalizeJson, type RevenueType, toIsoDay } from './revenue-values.ts';
+import { hasToldDay, hasToldInstant } from './told-days.ts';
 
 export interface RevenueDelta {
   creatorId: number;
@@ -19,7 +20,8 @@ export interface RevenueDelta {
 
 /**
  * Books one item of income: the item itself, and its amount in the totals of its day. An item whose hash is known
- * changes nothing, so a repeated delivery never counts twice. Answers whether the item was new.
+ * changes nothing, so a repeated delivery never counts twice, and a time that Fansly has told keeps Fansly's totals.
+ * Answers whether the item was new.
  */
 export function applyRevenueDelta(db: Writer, delta: RevenueDelta): boolean {
   const { creatorId, fanId = null, eventType, amountCents, currency, createdAt, platform = 'fansly' } = delta;
@@ -48,7 +50,8 @@ export function applyRevenueDelta(db: Writer, delta: RevenueDelta): boolean {
           createdAt,
         ],
       ).changes > 0;
-    if (isNew)
+    const isTold = delta.day ? hasToldDay(db, creatorId, day) : hasToldInstant(db, creatorId, createdAt);
+    if (isNew && !(isTold && currency === 'USD'))
       addToDay(db, { creatorId, day, currency, bucket: bucketOf[eventType], amountCents, createdAt });
     return isNew;
   });

@@ -8,12 +8,15 @@ import type { Reader, Writer } from '../../store/database.ts';
 import type { CreatorRow } from '../../store/rows.ts';
 import { findCreator } from '../creators/creators.ts';
 import {
+  applyRestOfMonth,
   applyRevenueSnapshotAbsolute,
   applyRevenueSnapshotDiff,
   clearCreatorMonthStats,
+  isMonthAmongToldDays,
   parseRevenueSnapshotPayload,
 } from './revenue-snapshots.ts';
 import { normalizeMoney } from './revenue-values.ts';
+import { beginToldPeriod, readToldPeriod } from './told-days.ts';
 
 /** Sources that read Fansly through the creator's own session, which proves that the session works. */
 const liveSources = {
@@ -43,6 +46,9 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; freshState
     if (isRealtime) markConnected(db, creatorId, clock.now());
     const { deltaSummary, appliedCount } = db.transaction(() => {
       takeProfileHandle(db, creator, profileHandleOf(body), clock.now());
+      if (body.mode === 'absolute' && isMonthAmongToldDays(db, creatorId, figures, clock)) {
+        return applyRestOfMonth(db, creatorId, figures, clock);
+      }
       if (body.replaceMonth === true) clearCreatorMonthStats(db, creatorId, clock);
       const apply = body.mode === 'absolute' ? applyRevenueSnapshotAbsolute : applyRevenueSnapshotDiff;
       return apply(db, creatorId, figures, clock.now());
@@ -58,17 +64,19 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; freshState
     });
   };
 
-  /** A run of days, all of them stored or none. */
+  /** A run of days, all of them stored or none. With `told` they are all that there is in that period. */
   const batch: RequestHandler = (request, response) => {
     const { body, creator } = readReport(db, request.body);
     const { id: creatorId, agency_id: agencyId } = creator;
     const rows = Array.isArray(body.rows) ? body.rows.filter(isRecord) : [];
-    if (rows.length === 0) refuse(400, 'rows are required');
+    const told = readToldPeriod(body.told);
+    if (rows.length === 0 && !told) refuse(400, 'rows are required');
     const isRealtime = liveSources.batch.includes(toText(body.source) || 'fansly-api');
     const lifetimeTotalCents = normalizeMoney(body.lifetimeTotalCents);
 
     db.transaction(() => {
       if (isRealtime) markConnected(db, creatorId, clock.now());
+      if (told) beginToldPeriod(db, creatorId, told);
       for (const { day, currency, totals = {}, replaceMonth } of rows) {
         if (replaceMonth === true) clearCreatorMonthStats(db, creatorId, clock);
         const figures = parseRevenueSnapshotPayload({ day, currency, totals }, clock.millis());

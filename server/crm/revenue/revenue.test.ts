@@ -146,6 +146,50 @@ describe('snapshots', () => {
     expect((await report(creatorId, { rows: [] }, '/batch')).body).toEqual({ error: 'rows are required' });
   });
 
+  test("days that Fansly's history has told never end above it, though each sale still counts for its fan", async () => {
+    const creatorId = service.creator(agencyId);
+    const history = (rows: object[], told: object) => report(creatorId, { rows, told }, '/batch');
+    const buy = (sourceHash: string, createdAt: string) =>
+      service.shell.post('/api/internal/purchase', {
+        creatorId,
+        type: 'purchase',
+        amountCents: 1500,
+        sourceHash: `fansly-ppv:${sourceHash}`,
+        createdAt,
+        fan: { platformFanId: '700100', handle: 'lark7' },
+      });
+    await buy('early', '2026-02-03T01:00:00.000Z');
+    expect(days(creatorId)).toEqual(['2026-02-03 USD 1500 0 1500 0 0']);
+
+    const until = service.clock.now(); // the 11th, 01:00
+    const told = ['2026-03-01 USD 1000 0 1000 0 0', '2026-03-05 USD 2000 0 2000 0 0'];
+    const rows = [
+      { day: '2026-03-01', totals: { total: 10, media: 10 }, replaceMonth: true },
+      { day: '2026-03-05', totals: { total: 20, media: 20 } },
+    ];
+    await history(rows, { fromDay: '1970-01-01', until });
+    expect(days(creatorId)).toEqual(told);
+
+    await buy('without income', '2026-03-02T01:00:00.000Z');
+    await buy('with income', '2026-03-05T01:00:00.000Z');
+    expect(days(creatorId)).toEqual(told);
+    expect(service.db.value('SELECT total_spend_cents FROM fans WHERE creator_id = ?', [creatorId])).toBe(
+      4500,
+    );
+
+    // What a page shows of the whole month, and a sale since the history, belong to today.
+    const month = { day: '2026-03-01', mode: 'absolute', totals: { total: 37, media: 37 } };
+    await report(creatorId, { ...month, replaceMonth: true });
+    expect(days(creatorId)).toEqual([...told, '2026-03-11 USD 700 0 700 0 0']);
+    service.clock.advance(60_000);
+    await buy('new', service.clock.now());
+    expect(days(creatorId)).toEqual([...told, '2026-03-11 USD 2200 0 2200 0 0']);
+
+    // A history of some days leaves the others alone.
+    await history([], { fromDay: '2026-03-05', until: '2026-03-05T11:00:00.000Z' });
+    expect(days(creatorId)).toEqual([told[0], '2026-03-11 USD 2200 0 2200 0 0']);
+  });
+
   test('the page tells the handle, which becomes the identity and names a nameless creator', async () => {
     const creatorId = service.creator(agencyId, 'before');
     service.db.run("UPDATE creators SET display_name = '@before' WHERE id = ?", [creatorId]);
