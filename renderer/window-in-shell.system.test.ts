@@ -26,6 +26,8 @@ test('the window runs in the desktop shell and keeps its memory from page to pag
 
   const { token } = service.owner();
   await page.run(`document.cookie = 'crm_session=${token}; path=/'; location.reload()`);
+  await shows('DAGENS KOMMANDOCENTER');
+  await press('Inställningar');
   await shows('Allmänna inställningar');
   await press('Om oss');
   await shows('v1.2.3');

@@ -43,6 +43,18 @@ async function openWindow(path = '/', member?: Member, { baseUrl } = service): P
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
 
+/** The window opens with the overview; most of what is tested here lies in the settings. */
+async function openSettings(page: Page, name = 'Settings', heading = 'General settings') {
+  await button(page, name).click();
+  await page.getByRole('heading', { name: heading }).waitFor();
+}
+
+/** The day's first window of an owner with creators begins with yesterday's report. */
+async function openTeam(page: Page) {
+  await button(page, 'Close report').click();
+  await button(page, 'Employees').click();
+}
+
 /** Registers a new agency and waits for its workspace. */
 async function register(page: Page, agency: string, email: string) {
   await page.getByLabel('Your name').fill('Siv');
@@ -52,7 +64,7 @@ async function register(page: Page, agency: string, email: string) {
   await page.getByLabel('Confirm password').fill(password);
   await page.getByRole('checkbox').check();
   await button(page, 'Create agency workspace').click();
-  await page.getByRole('heading', { name: 'General settings' }).waitFor();
+  await openSettings(page);
 }
 
 async function signIn(page: Page, email: string) {
@@ -89,7 +101,7 @@ describe('the way in', () => {
     await page.getByLabel('Confirm password').fill(password);
     await page.keyboard.press('Enter');
 
-    await page.getByRole('heading', { name: 'General settings' }).waitFor();
+    await openSettings(page);
     expect(await button(page, 'Employees').getAttribute('title')).toBe(
       'Add your first creator to unlock this workspace',
     );
@@ -108,7 +120,7 @@ describe('the way in', () => {
     await page.getByRole('alert').filter({ hasText: 'Enter your code' }).waitFor();
     await code.fill('123 456');
     await page.keyboard.press('Enter');
-    await page.getByRole('heading', { name: 'General settings' }).waitFor();
+    await openSettings(page);
   });
 
   test('an outage heals by itself on schedule, and at once when the network returns', async () => {
@@ -194,6 +206,7 @@ describe('a forgotten password', () => {
     onTestFinished(() => local.stop());
     const owner = local.owner();
     const atWork = await openWindow('/', owner, local);
+    await openSettings(atWork);
     await button(atWork, 'My account').click();
 
     const page = await openWindow('/?auth=login', undefined, local);
@@ -210,7 +223,7 @@ describe('a forgotten password', () => {
     await page.getByLabel('Email').fill(owner.email);
     await page.getByLabel('Password', { exact: true }).fill(next);
     await page.keyboard.press('Enter');
-    await page.getByRole('heading', { name: 'General settings' }).waitFor();
+    await openSettings(page);
   });
 });
 
@@ -219,6 +232,7 @@ test('an invited manager joins and gets only the creators that were chosen', asy
   service.creator(owner.agencyId, 'mira');
   const ebba = service.creator(owner.agencyId, 'ebba');
   const page = await openWindow('/', owner);
+  await openTeam(page);
   await button(page, 'Add an employee').click();
   await page.getByLabel('Name', { exact: true }).and(page.locator(':focus')).fill('Jonas');
   await page.getByLabel('Email address').fill('jonas@example.com');
@@ -237,8 +251,7 @@ test('an invited manager joins and gets only the creators that were chosen', asy
   await guest.getByLabel('Password', { exact: true }).fill(password);
   await guest.getByLabel('Confirm password').fill(password);
   await button(guest, 'Accept invite').click();
-  await button(guest, 'Settings').click();
-  await guest.getByRole('heading', { name: 'General settings' }).waitFor();
+  await openSettings(guest);
   expect(await button(guest, 'Employees').count()).toBe(0);
   expect(await button(guest, 'Security & activity').count()).toBe(0);
   const creators = await guest.evaluate(
@@ -247,6 +260,7 @@ test('an invited manager joins and gets only the creators that were chosen', asy
   expect(creators.map(({ id }) => id)).toEqual([ebba]);
 
   await page.reload();
+  await button(page, 'Employees').click();
   const row = page.getByRole('row', { name: /Jonas/ });
   await row.getByText('Active employee').waitFor();
   await button(page, 'Remove').click();
@@ -261,6 +275,7 @@ test('a team that can’t be read is never shown as empty', async () => {
   const page = await openWindow('/favicon.svg', owner);
   await page.route('**/api/employees', (route) => route.fulfill({ status: 500, json: {} }));
   await page.goto(service.baseUrl);
+  await openTeam(page);
   await page.getByText('Your team could not be loaded.').waitFor();
   expect(await page.getByText('No employees yet.').count()).toBe(0);
   await page.unroute('**/api/employees');
@@ -272,6 +287,7 @@ test('an owner protects the account, renames the agency and sees the first creat
   cloud.account({ email: 'liv@example.com', password, agency: 'Vega' });
   const page = await openWindow('/?auth=login');
   await signIn(page, 'liv@example.com');
+  await openSettings(page);
   const employees = button(page, 'Employees');
   await expect.poll(() => employees.getAttribute('title')).toMatch(/Add your first creator/);
   const owner = service.db.value<number>("SELECT id FROM users WHERE email = 'liv@example.com'")!;
@@ -311,6 +327,7 @@ test('the language changes every text at once, stays with the account and outlas
   cloud.account({ email: 'aurora@example.com', password, agency: 'Aurora' });
   const page = await openWindow('/?auth=login');
   await signIn(page, 'aurora@example.com');
+  await openSettings(page);
   await button(page, 'SV').click();
   await page.getByRole('heading', { name: 'Allmänna inställningar' }).waitFor();
   expect(await page.evaluate(() => document.documentElement.lang)).toBe('sv');
@@ -318,14 +335,14 @@ test('the language changes every text at once, stays with the account and outlas
   await expect.poll(() => service.db.value(stored)).toBe('sv');
   await button(page, 'Mörkt läge').click();
   await page.reload();
-  await page.getByRole('heading', { name: 'Allmänna inställningar' }).waitFor();
+  await openSettings(page, 'Inställningar', 'Allmänna inställningar');
   expect(await page.evaluate(() => document.documentElement.dataset.theme)).toBe('dark');
   // Nothing of it is left on the disk.
   expect(await page.evaluate(() => localStorage.length + sessionStorage.length)).toBe(0);
 
   const another = await openWindow('/?auth=login');
   await signIn(another, 'aurora@example.com');
-  await another.getByRole('heading', { name: 'Allmänna inställningar' }).waitFor();
+  await openSettings(another, 'Inställningar', 'Allmänna inställningar');
 });
 
 test('an owner takes the data along and then deletes the workspace', async () => {

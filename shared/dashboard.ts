@@ -1,6 +1,13 @@
 /** The dashboard's figures of one scope, as the service answers and pushes them. Amounts are cents. */
 export interface DashboardPayload {
-  totals: { fan_count: number; total_spend_cents: number; new_this_week: number };
+  totals: {
+    fan_count: number;
+    total_spend_cents: number;
+    new_this_week: number;
+    /** Nothing counts these yet; until then screens say that they are unknown. */
+    unread_count?: number;
+    subscription_count?: number;
+  };
   eventTotals: RevenueTypeTotal[];
   monthlyEventTotals: RevenueTypeTotal[];
   monthlyTotal: AmountAndCount;
@@ -11,16 +18,39 @@ export interface DashboardPayload {
   allTimeEventTotals: RevenueTypeTotal[];
   allTimeFollowersTotal: number;
   allTimeDailyRevenue: DailyRevenueRow[];
-  topFans: unknown[];
-  recentEvents: unknown[];
+  topFans: DashboardFan[];
+  recentEvents: DashboardEvent[];
   dailyRevenue: DailyRevenueRow[];
   revenueGoal: RevenueGoalProgress | null;
   yesterdayHighlights: YesterdayHighlights;
   /** The first fans of each list; `smartListCounts` tells how many belong to it. */
-  smartLists: Record<SmartList, unknown[]>;
+  smartLists: Record<SmartList, DashboardFan[]>;
   smartListCounts: Record<SmartList, number>;
   /** Only on pushes: the change came from live Fansly data. */
   isRealtime?: boolean;
+}
+
+/** What screens show of a fan; the row has more. */
+export interface DashboardFan {
+  id: number;
+  creator_id: number;
+  platform_fan_id: string;
+  handle: string | null;
+  display_name: string | null;
+  total_spend_cents: number;
+}
+
+/** A purchase, tip or other event with the fan and creator that it belongs to. */
+export interface DashboardEvent {
+  id: number;
+  type: string;
+  amount_cents: number;
+  currency: string;
+  raw_text: string | null;
+  created_at: string;
+  handle: string | null;
+  display_name: string | null;
+  creator_name: string | null;
 }
 
 export type SmartList = 'whales' | 'vip' | 'cold' | 'newFans' | 'needsFollowUp';
@@ -128,4 +158,38 @@ export interface YesterdayReport {
   leadingCategory: { key: string; amountCents: number; previousCents: number };
   forecast: { lowCents: number; highCents: number; basis: 'rolling_7_day_average' };
   hasSyncedData: boolean;
+}
+
+/** One calendar month of a scope's ledger. */
+export interface RevenueHistoryMonth {
+  monthStart: string;
+  monthEnd: string;
+  creatorId: number | 'all';
+  dailyStats: DailyStat[];
+  revenueEvents: RevenueEvent[];
+}
+
+/** The income of one creator on one day in one currency. */
+export interface DailyStat {
+  day: string;
+  creator_id: number;
+  currency: string;
+  total_cents: number;
+  subscription_cents: number;
+  media_cents: number;
+  tip_cents: number;
+  live_cents: number;
+  locked_text_cents: number;
+  adjusted_cents: number;
+}
+
+export interface RevenueEvent {
+  id: number;
+  creator_id: number;
+  fan_id: number | null;
+  eventType: string;
+  amount_cents: number;
+  currency: string;
+  raw_payload: string | null;
+  created_at: string;
 }

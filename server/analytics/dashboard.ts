@@ -1,4 +1,10 @@
-import type { DashboardPayload, DailyRevenueRow, RevenueTypeTotal } from '../../shared/dashboard.ts';
+import type {
+  DailyRevenueRow,
+  DashboardEvent,
+  DashboardFan,
+  DashboardPayload,
+  RevenueTypeTotal,
+} from '../../shared/dashboard.ts';
 import type { Scope } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
 import type { Reader } from '../store/database.ts';
@@ -74,12 +80,12 @@ export function createDashboard(deps: { db: Reader; clock: Clock; smartLists: Sm
       allTimeEventTotals: allTimeEventTotals(days, allTimeTotal.amount_cents),
       allTimeFollowersTotal: creators.reduce((sum, { followers_count }) => sum + followers_count, 0),
       allTimeDailyRevenue: withFollowers(db, within, days),
-      topFans: topRows(db, creators, topFansShown, {
+      topFans: topRows<DashboardFan>(db, creators, topFansShown, {
         first:
           'SELECT id, total_spend_cents AS rank FROM fans WHERE creator_id = ? ORDER BY rank DESC LIMIT ?',
         whole: 'SELECT * FROM fans WHERE id = ?',
       }),
-      recentEvents: topRows(db, creators, recentEventsShown, {
+      recentEvents: topRows<DashboardEvent>(db, creators, recentEventsShown, {
         first: 'SELECT id, created_at AS rank FROM events WHERE creator_id = ? ORDER BY rank DESC LIMIT ?',
         whole: `SELECT e.*, f.handle, f.display_name, c.display_name AS creator_name
                 FROM events e JOIN creators c ON c.id = e.creator_id LEFT JOIN fans f ON f.id = e.fan_id
@@ -259,17 +265,17 @@ const emptyDay = (date: string): DailyRevenueRow => ({
  * The highest rows over all creators. An index gives the first few of each creator, and only those that make it are
  * read whole.
  */
-function topRows(
+function topRows<Row>(
   db: Reader,
   creators: ScopeCreator[],
   limit: number,
   queries: { first: string; whole: string },
-): unknown[] {
+): Row[] {
   return creators
     .flatMap(({ id }) => db.all<{ id: number; rank: string | number }>(queries.first, [id, limit]))
     .sort((a, b) => compare(b.rank, a.rank))
     .slice(0, limit)
-    .map(({ id }) => db.get(queries.whole, [id]));
+    .map(({ id }) => db.get<Row>(queries.whole, [id])!);
 }
 
 const compare = <T extends string | number>(a: T, b: T): number => (a < b ? -1 : a > b ? 1 : 0);

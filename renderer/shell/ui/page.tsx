@@ -3,6 +3,8 @@ import styles from './page.module.css';
 
 interface PageProps {
   className?: string;
+  /** A few words over the title. */
+  eyebrow?: string;
   title?: string;
   subtitle?: string;
   actions?: ReactNode;
@@ -14,12 +16,13 @@ interface PageProps {
 
 /** The frame of a screen: its head, and a body that scrolls under it. */
 export function DesktopPage(props: PageProps) {
-  const { className = '', title, subtitle, actions, statusBadge, statusBadgePulse = false } = props;
+  const { className = '', eyebrow, title, subtitle, actions, statusBadge, statusBadgePulse = false } = props;
   return (
     <section className={`desktopPage ${styles.page} ${className}`}>
       {(title || actions) && (
         <header className={styles.head}>
           <div>
+            {eyebrow && <small>{eyebrow}</small>}
             {title && <h1>{title}</h1>}
             {subtitle && <p>{subtitle}</p>}
           </div>

@@ -1,37 +1,13 @@
 import { createHash } from 'node:crypto';
+import { type RevenueType, revenueTypeOf } from '../../../shared/revenue-types.ts';
 import { localDay, parseInstant } from '../../base/clock.ts';
 import { toNumber, toText } from '../../base/values.ts';
 
+export type { RevenueType };
+
 // How the revenue ledger reads types, days and amounts that come from outside.
 
-const spellings = {
-  tip: ['tip', 'tips', 'tip_received', 'tip-received'],
-  media: [
-    'purchase',
-    'unlock',
-    'media_unlock',
-    'media',
-    'ppv',
-    'ppv_unlock',
-    'media_set',
-    'media_sets',
-    'set_unlock',
-    'media_sale',
-  ],
-  subscription: ['subscription', 'subscriptions', 'sub', 'renewal', 'renewals', 'monthly', 'recurring'],
-  live: ['live', 'lives', 'live_stream', 'tipjar_live', 'live-chat'],
-  locked_text: ['locked_text', 'lockedtext', 'text_unlock', 'locked_text_unlock'],
-  other: [],
-} satisfies Record<string, string[]>;
-
-export type RevenueType = keyof typeof spellings;
-
-const typeOf = new Map(
-  Object.entries(spellings).flatMap(([type, words]) => words.map((word) => [word, type as RevenueType])),
-);
-
-export const normalizeRevenueType = (type: unknown): RevenueType =>
-  typeOf.get(toText(type).toLowerCase().trim()) ?? 'other';
+export const normalizeRevenueType = (type: unknown): RevenueType => revenueTypeOf(toText(type));
 
 /**
  * The day that a value belongs to: a bare day is itself in every time zone, an instant falls on this machine's

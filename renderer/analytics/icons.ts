@@ -1,0 +1,27 @@
+// Like the shell's: one file for each icon.
+export { default as IconChartAreaLine } from '@tabler/icons-react/icons/IconChartAreaLine';
+export { default as IconCalendarStats } from '@tabler/icons-react/icons/IconCalendarStats';
+export { default as IconCheck } from '@tabler/icons-react/icons/IconCheck';
+export { default as IconChevronRight } from '@tabler/icons-react/icons/IconChevronRight';
+export { default as IconClock } from '@tabler/icons-react/icons/IconClock';
+export { default as IconCopy } from '@tabler/icons-react/icons/IconCopy';
+export { default as IconDiamond } from '@tabler/icons-react/icons/IconDiamond';
+export { default as IconDownload } from '@tabler/icons-react/icons/IconDownload';
+export { default as IconFlask } from '@tabler/icons-react/icons/IconFlask';
+export { default as IconHome } from '@tabler/icons-react/icons/IconHome';
+export { default as IconInfoCircle } from '@tabler/icons-react/icons/IconInfoCircle';
+export { default as IconLock } from '@tabler/icons-react/icons/IconLock';
+export { default as IconMessage } from '@tabler/icons-react/icons/IconMessage';
+export { default as IconPhoto } from '@tabler/icons-react/icons/IconPhoto';
+export { default as IconRefresh } from '@tabler/icons-react/icons/IconRefresh';
+export { default as IconSparkles } from '@tabler/icons-react/icons/IconSparkles';
+export { default as IconStar } from '@tabler/icons-react/icons/IconStar';
+export { default as IconCoin } from '@tabler/icons-react/icons/IconCoin';
+export { default as IconTarget } from '@tabler/icons-react/icons/IconTarget';
+export { default as IconTrash } from '@tabler/icons-react/icons/IconTrash';
+export { default as IconTrophy } from '@tabler/icons-react/icons/IconTrophy';
+export { default as IconUserPlus } from '@tabler/icons-react/icons/IconUserPlus';
+export { default as IconUsers } from '@tabler/icons-react/icons/IconUsers';
+export { default as IconVideo } from '@tabler/icons-react/icons/IconVideo';
+export { default as IconBroadcast } from '@tabler/icons-react/icons/IconBroadcast';
+export { default as IconWallet } from '@tabler/icons-react/icons/IconWallet';

@@ -1,0 +1,19 @@
+import { useState } from 'react';
+import { Initial } from '../../shell/ui/initial.tsx';
+import styles from './person.module.css';
+
+/** A creator's or fan's picture; the first letter where there is none or it doesn't load. */
+export function Portrait({ url, name, size = 30 }: { url?: string | null; name: string; size?: number }) {
+  const [failed, setFailed] = useState('');
+  if (!url || failed === url) return <Initial text={name} size={size} />;
+  return (
+    <img
+      className={styles.portrait}
+      src={url}
+      alt=""
+      width={size}
+      height={size}
+      onError={() => setFailed(url)}
+    />
+  );
+}

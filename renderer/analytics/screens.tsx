@@ -1,0 +1,37 @@
+import { lazy } from 'react';
+import { useStore } from 'zustand';
+import { lazyScreen, type CreateScreenGroup } from '../shell/screen-group.ts';
+import { createDailyBrief, type DailyBrief } from './brief/daily-brief.ts';
+import { createDashboardData } from './data/dashboard-data.ts';
+import { createLiveDashboard } from './data/live-dashboard.ts';
+import { IconHome } from './icons.ts';
+
+export const analyticsScreens: CreateScreenGroup = (app) => {
+  const data = createDashboardData(app.service, app.cache);
+  const live = createLiveDashboard(app, data);
+  const brief = createDailyBrief(app);
+  const props = { data, pulse: live.pulse };
+  return {
+    views: [
+      {
+        id: 'overview',
+        label: ['Overview', 'Översikt'],
+        Icon: IconHome,
+        Screen: lazyScreen(() => import('./overview/command-center.tsx'), props),
+      },
+    ],
+    overlays: [() => <Brief brief={brief} />],
+    realtime: live.realtime,
+    whileSignedIn() {
+      const stops = [live.follow(), brief.offer()];
+      return () => stops.forEach((stop) => stop());
+    },
+  };
+};
+
+const YesterdayReportModal = lazy(() => import('./brief/yesterday-report.tsx'));
+
+function Brief({ brief }: { brief: DailyBrief }) {
+  const report = useStore(brief.state, (state) => state.report);
+  return report && <YesterdayReportModal report={report} onClose={brief.close} />;
+}
