@@ -20,6 +20,7 @@ export const analyticsScreens: CreateScreenGroup = (app) => {
         Screen: lazyScreen(() => import('./overview/command-center.tsx'), props),
       },
     ],
+    examples: async () => (await import('./examples/examples.tsx')).analyticsExamples,
     overlays: [() => <Brief brief={brief} />],
     realtime: live.realtime,
     whileSignedIn() {

@@ -128,7 +128,15 @@ export const buildPreviewRevenueEvents = (now = Date.now()) =>
     };
   });
 
+const unnamedFan = {
+  creator_id: 1,
+  platform_fan_id: '',
+  display_name: null,
+  handle: null,
+  total_spend_cents: 0,
+};
 const fan = (id: number, creator_id: number, display_name: string, total_spend_cents: number) => ({
+  ...unnamedFan,
   id,
   creator_id,
   display_name,
@@ -137,7 +145,7 @@ const fan = (id: number, creator_id: number, display_name: string, total_spend_c
   currency: 'USD',
 });
 const ids = (first: number, count: number) =>
-  Array.from({ length: count }, (_, index) => ({ id: first + index }));
+  Array.from({ length: count }, (_, index) => ({ ...unnamedFan, id: first + index }));
 
 const dailyRevenue = buildPreviewDailyRevenue();
 const month = breakdown(monthByCreator, [98_200, 71_300, 78_500]);
