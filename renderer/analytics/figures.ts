@@ -1,11 +1,12 @@
-/**
- * The change against an earlier amount, in percent. There is none to speak of when the first money ever comes in.
- * Two siblings judge comparisons more strictly: the insights' `validChange`, and the daily report's on the service.
- */
+/** The change against an earlier amount, in percent. There is none to speak of when the first money comes in. */
 export function percentChange(current: number, previous: number): number | null {
   if (previous) return ((current - previous) / Math.abs(previous)) * 100;
   return current > 0 ? null : 0;
 }
+
+/** The stricter change between periods: only with an amount above 0 is there something valid to compare with. */
+export const validChange = (current: number, previous: number): number | null =>
+  previous > 0 ? ((current - previous) / previous) * 100 : null;
 
 /** "↑ 12.5%" */
 export const changeText = (change: number) => `${change < 0 ? '↓' : '↑'} ${Math.abs(change).toFixed(1)}%`;

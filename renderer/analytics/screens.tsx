@@ -4,12 +4,14 @@ import { lazyScreen, type CreateScreenGroup } from '../shell/screen-group.ts';
 import { createDailyBrief, type DailyBrief } from './brief/daily-brief.ts';
 import { createDashboardData } from './data/dashboard-data.ts';
 import { createLiveDashboard } from './data/live-dashboard.ts';
-import { IconHome } from './icons.ts';
+import { createPurchaseScan } from './revenue-lab/purchase-scan.ts';
+import { IconChartAreaLine, IconFlask, IconHome, IconWallet } from './icons.ts';
 
 export const analyticsScreens: CreateScreenGroup = (app) => {
   const data = createDashboardData(app.service, app.cache);
   const live = createLiveDashboard(app, data);
   const brief = createDailyBrief(app);
+  const scan = createPurchaseScan(app.environment.bridge, app.texts);
   const props = { data, pulse: live.pulse };
   return {
     views: [
@@ -19,8 +21,26 @@ export const analyticsScreens: CreateScreenGroup = (app) => {
         Icon: IconHome,
         Screen: lazyScreen(() => import('./overview/command-center.tsx'), props),
       },
+      {
+        id: 'revenue-lab',
+        label: ['Revenue Lab', 'Revenue Lab'],
+        Icon: IconFlask,
+        Screen: lazyScreen(() => import('./revenue-lab/revenue-lab-workspace.tsx'), { data, scan }),
+      },
+      {
+        id: 'analytics',
+        label: ['Creator analytics', 'Modellanalys'],
+        Icon: IconChartAreaLine,
+        Screen: lazyScreen(() => import('./insights/insights-workspace.tsx'), props),
+      },
+      {
+        id: 'income',
+        label: ['Income', 'Intäkter'],
+        Icon: IconWallet,
+        Screen: lazyScreen(() => import('./income/payouts-workspace.tsx'), props),
+      },
     ],
-    examples: async () => (await import('./examples/examples.tsx')).analyticsExamples,
+    examples: async () => (await import('./examples/examples.tsx')).analyticsExamples(props),
     overlays: [() => <Brief brief={brief} />],
     realtime: live.realtime,
     whileSignedIn() {

@@ -25,6 +25,9 @@ export interface RevenueChartProps<Point extends ChartPoint> {
   onOpen?: () => void;
 }
 
+// A screen may bring colours of its own.
+const current = 'var(--chart-current, var(--accent))';
+const earlier = 'var(--chart-previous, var(--text-faint))';
 const tick = { fill: 'var(--text-soft)', fontSize: 11 };
 
 /** Four or so round amounts up to the top. */
@@ -58,8 +61,8 @@ export default function RevenueChart<Point extends ChartPoint>(props: RevenueCha
       >
         <defs>
           <linearGradient id="current-revenue" x1="0" y1="0" x2="0" y2="1">
-            <stop offset="0%" stopColor="var(--accent)" stopOpacity={0.28} />
-            <stop offset="100%" stopColor="var(--accent)" stopOpacity={0.03} />
+            <stop offset="0%" stopColor={current} stopOpacity={0.28} />
+            <stop offset="100%" stopColor={current} stopOpacity={0.03} />
           </linearGradient>
         </defs>
         <CartesianGrid vertical={false} stroke="var(--line)" />
@@ -91,10 +94,11 @@ export default function RevenueChart<Point extends ChartPoint>(props: RevenueCha
             dataKey="previous"
             type="monotone"
             isAnimationActive={false}
-            stroke="var(--text-faint)"
+            stroke={earlier}
             strokeDasharray="5 4"
             strokeWidth={1.5}
-            fill="none"
+            fill={earlier}
+            fillOpacity={0.06}
             activeDot={false}
           />
         )}
@@ -102,7 +106,7 @@ export default function RevenueChart<Point extends ChartPoint>(props: RevenueCha
           dataKey="amount"
           type="monotone"
           isAnimationActive={false}
-          stroke="var(--accent)"
+          stroke={current}
           strokeWidth={2}
           fill="url(#current-revenue)"
           dot={points.length === 1}

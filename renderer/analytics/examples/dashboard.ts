@@ -150,8 +150,9 @@ const ids = (first: number, count: number) =>
 const dailyRevenue = buildPreviewDailyRevenue();
 const month = breakdown(monthByCreator, [98_200, 71_300, 78_500]);
 const followers = sum(month.map(({ followers_count }) => followers_count));
+const topFans = [fan(801, 1, 'Max', 18_200), fan(802, 2, 'Theo', 11_900), fan(803, 3, 'Leo', 20_500)];
 const smartLists = {
-  whales: ids(801, 3),
+  whales: topFans,
   vip: ids(901, 4),
   cold: ids(1001, 2),
   newFans: ids(1101, 5),
@@ -179,7 +180,7 @@ export const previewDashboard = {
   allTimeFollowersTotal: followers,
   allTimeDailyRevenue: dailyRevenue.map(raised),
   dailyRevenue,
-  topFans: [fan(801, 1, 'Max', 18_200), fan(802, 2, 'Theo', 11_900), fan(803, 3, 'Leo', 20_500)],
+  topFans,
   recentEvents: [],
   revenueGoal: null,
   yesterdayHighlights: { day: '', topCreator: null, topFan: null },

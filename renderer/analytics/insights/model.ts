@@ -1,0 +1,136 @@
+import type { DailyRevenueRow } from '../../../shared/dashboard.ts';
+import type { Dashboard } from '../data/dashboard-data.ts';
+import { buildTopSpenders } from '../data/top-spenders.ts';
+import { addDays, daysBetween } from '../days.ts';
+import { sum, validChange } from '../figures.ts';
+import { highestDay } from '../overview/day-figures.ts';
+import { comparisonOf, holds, isSpan, periodOf, type PeriodChoice } from './period.ts';
+import { buildMonthWeekRows } from './weeks.ts';
+
+type Row = Partial<DailyRevenueRow> & { date: string; amount_cents: number };
+type Pair = readonly [english: string, swedish: string];
+
+export interface Source {
+  key: 'media' | 'subscription' | 'tip' | 'locked_text' | 'live' | 'other';
+  label: Pair;
+  amount: number;
+  accent: 'pink' | 'blue' | 'rose' | 'gold' | 'cyan';
+}
+
+export interface InsightsPoint extends Row {
+  tick: string;
+  /** Dollars. */
+  amount: number;
+  previous: number;
+}
+
+export type InsightsModel = ReturnType<typeof insightsModel>;
+
+/** Every figure of the insights screen, from the dashboard and what the user has chosen. */
+export function insightsModel(dashboard: Dashboard, choice: PeriodChoice, scope: string, today: string) {
+  const rows = dailyRows(dashboard);
+  const period = periodOf(choice, today);
+  const periodRows = rows.filter(({ date }) => holds(period, date));
+  const comparison = comparisonOf(choice, period);
+  const comparisonRows = rows.filter(({ date }) => isSpan(comparison) && holds(comparison, date));
+
+  const total = sum(periodRows, ({ amount_cents }) => amount_cents);
+  const comparisonTotal = sum(comparisonRows, ({ amount_cents }) => amount_cents);
+  const { sources, mixTotal } = revenueMix(periodRows, total);
+  const transactions = sum(periodRows, ({ count }) => count);
+  return {
+    period,
+    periodRows,
+    comparison,
+    comparisonRows,
+    total,
+    comparisonTotal,
+    change: validChange(total, comparisonTotal),
+    sources,
+    mixTotal,
+    highest: highestDay(periodRows),
+    dailyAverage: Math.round(total / period.calendarDays),
+    transactions,
+    averageOrder: transactions > 0 ? Math.round(total / transactions) : null,
+    points: chartPoints(periodRows, period.from, comparisonRows, comparison.from),
+    whales: buildTopSpenders({ dashboard, creatorParam: scope, thresholdDollars: 100 }),
+    month: monthFigures(rows, choice.month, today, dashboard.allTimeFollowersTotal),
+  };
+}
+
+/** The whole history where there is one, else the month; the earliest day first. */
+function dailyRows({ allTimeDailyRevenue, dailyRevenue }: Dashboard): Row[] {
+  const source: Partial<DailyRevenueRow>[] = allTimeDailyRevenue.length ? allTimeDailyRevenue : dailyRevenue;
+  return source
+    .map((row) => ({
+      ...row,
+      date: (row.date ?? '').slice(0, 10),
+      amount_cents: row.amount_cents || Math.round((row.amount ?? 0) * 100),
+    }))
+    .sort((a, b) => (a.date < b.date ? -1 : 1));
+}
+
+/** What the period's revenue is made of. What no source explains is "other". */
+function revenueMix(rows: readonly Row[], total: number): { sources: Source[]; mixTotal: number } {
+  const amounts = {
+    // Older rows keep bundles apart.
+    media: sum(
+      rows,
+      (row) => (row.media_cents ?? 0) + ((row as { media_set_cents?: number }).media_set_cents ?? 0),
+    ),
+    subscription: sum(rows, ({ subscription_cents }) => subscription_cents),
+    tip: sum(rows, ({ tip_cents }) => tip_cents),
+    locked_text: sum(rows, ({ locked_text_cents }) => locked_text_cents),
+    live: sum(rows, ({ live_cents }) => live_cents),
+  };
+  const explained = Object.values(amounts).reduce((all, amount) => all + amount, 0);
+  const other = Math.max(0, total - explained);
+  const sources: Source[] = [
+    { key: 'media', label: ['Media sales', 'Medieförsäljning'], amount: amounts.media, accent: 'pink' },
+    {
+      key: 'subscription',
+      label: ['Subscriptions', 'Prenumerationer'],
+      amount: amounts.subscription,
+      accent: 'blue',
+    },
+    { key: 'tip', label: ['Tips', 'Dricks'], amount: amounts.tip, accent: 'rose' },
+    { key: 'locked_text', label: ['Locked text', 'Låst text'], amount: amounts.locked_text, accent: 'gold' },
+    { key: 'live', label: ['Lives', 'Livesändningar'], amount: amounts.live, accent: 'cyan' },
+  ];
+  if (other > 0) sources.push({ key: 'other', label: ['Other', 'Övrigt'], amount: other, accent: 'blue' });
+  return { sources, mixTotal: Math.max(total, explained) };
+}
+
+/** Each day beside the one at the same place of the comparison; a missing day shifts nothing. */
+function chartPoints(
+  rows: readonly Row[],
+  from: string,
+  comparisonRows: readonly Row[],
+  comparisonFrom: string,
+): InsightsPoint[] {
+  const before = new Map(comparisonRows.map(({ date, amount_cents }) => [date, amount_cents]));
+  return rows.map((row) => ({
+    ...row,
+    tick: row.date.slice(5),
+    amount: row.amount_cents / 100,
+    previous: (before.get(addDays(comparisonFrom, daysBetween(from, row.date))) ?? 0) / 100,
+  }));
+}
+
+function monthFigures(rows: readonly Row[], month: string, today: string, allTimeFollowers: number) {
+  const ofMonth = rows.filter(({ date }) => date.startsWith(month) && date <= today);
+  const weeks = buildMonthWeekRows(rows, month, today);
+  const total = sum(ofMonth, ({ amount_cents }) => amount_cents);
+  return {
+    weeks,
+    total,
+    followerChange: sum(ofMonth, ({ new_followers }) => new_followers),
+    followers:
+      rows.findLast(({ followers_count = 0 }) => followers_count > 0)?.followers_count ?? allTimeFollowers,
+    snapshots: ofMonth.filter(({ followers_count = 0 }) => followers_count > 0).length,
+    media: sum(ofMonth, ({ media_cents }) => media_cents),
+    subscriptions: sum(ofMonth, ({ subscription_cents }) => subscription_cents),
+    tips: sum(ofMonth, ({ tip_cents }) => tip_cents),
+    weeklyAverage: weeks.length ? Math.round(total / weeks.length) : 0,
+  };
+}
