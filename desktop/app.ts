@@ -10,6 +10,7 @@ import type { Configuration } from './configuration.ts';
 import { createFanslyPages, type FanslyPageScript } from './fansly/pages.ts';
 import { answerPageOperations } from './page-operations.ts';
 import type { Platform } from './platform/platform.ts';
+import { watchPurchases } from './purchases/purchases.ts';
 import { createRuntimeLog } from './runtime/log.ts';
 import { prepareRuntimePaths } from './runtime/paths.ts';
 import { createServiceClient } from './service/client.ts';
@@ -157,6 +158,20 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     clock,
     log,
   });
+  const purchases = watchPurchases({
+    ...operations,
+    platform,
+    env,
+    site,
+    channels,
+    mainWindow,
+    fanslyPages,
+    service,
+    creators,
+    income: null,
+    clock,
+    log,
+  });
 
   async function start(args: readonly string[]) {
     // A link of the app's own scheme starts it a second time too. It only brings the window forward.
@@ -187,6 +202,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     await restorePendingFanslySessionMigrations(databasePath, copyFanslySession);
     await sessions.checkpointAllFanslySessions('startup');
 
+    purchases.start();
     const window = await mainWindow.createWindow();
     window.on('closed', () => void quit());
     window.on('focused', () => updater.checkForUpdatesWhenDue());
@@ -230,6 +246,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     backgroundRuntime.stop();
     sessions.stop();
     updater.stop();
+    await purchases.stop();
     // The service saves the last change while the browser puts the newest sign-ins on disk.
     await Promise.all([supervisor.stop(), platform.close()]);
     await updater.finishInstallation();

@@ -14,7 +14,7 @@ import { createPageExchange, type PageExchange } from './fansly/exchange.ts';
 import { answerFanEarnings } from './fansly/fan-earnings.ts';
 import { createFindFanslyPage, type FindFanslyPage } from './fansly/find-page.ts';
 import { answerNativeClicks } from './fansly/native-click.ts';
-import { createPageChannels } from './fansly/page-channels.ts';
+import { createPageChannels, type PageChannels } from './fansly/page-channels.ts';
 import { createPageWork } from './fansly/page-work.ts';
 import type { HiddenViews } from './browser-view-lifecycle.ts';
 import { createPurchaseImport } from './fansly/purchase-import.ts';
@@ -47,6 +47,7 @@ interface OperationOptions {
 }
 
 export interface PageOperations {
+  pageChannels: PageChannels;
   exchange: PageExchange;
   findFanslyPage: FindFanslyPage;
   sessionHealth: SessionHealth;
@@ -92,5 +93,5 @@ export function answerPageOperations(options: OperationOptions): PageOperations 
     clock,
     log,
   });
-  return { exchange, findFanslyPage, sessionHealth };
+  return { pageChannels, exchange, findFanslyPage, sessionHealth };
 }

@@ -119,6 +119,7 @@ const crmDesktop: CrmDesktop = {
     return id > 0 ? ask('sync:creator', id) : ask('sync:all-creators', undefined);
   },
   notifyAuthenticated: () => tell('sync:authenticated', undefined),
+  notifySignedOut: () => tell('sync:signed-out', undefined),
   getCreatorSyncStatus: () => ask('sync:get-status', undefined),
   notifyFanslySessionReady: (creatorId) => tell('sync:creator-switch', number(creatorId)),
   clearFanslyPartition: (partition) => ask('fansly:clear-partition', text(partition)),

@@ -41,11 +41,32 @@ export interface FeaturePreferences {
   diagnosticsTelemetry: boolean;
 }
 
+/** Whether sales are seen and announced. Times are empty until something happened. */
 export interface PurchaseNotificationHealth {
+  /** Whether the system shows notices. */
   supported: boolean;
-  lastNativeShownAt: string | null;
+  lastSignalAt: string;
+  lastTransport: string;
+  lastAmountCents: number;
+  /** From the sale to its alert; null when the signal didn't tell its time. */
+  lastDetectionLatencyMs: number | null;
+  lastNativeShownAt: string;
   lastNativeError: string;
   monitoredCreators: number;
+  liveMonitors: PurchaseMonitorStatus[];
+  appHidden: boolean;
+}
+
+/** The hidden page that watches a creator's notifications. */
+export interface PurchaseMonitorStatus {
+  creatorId: number;
+  connected: boolean;
+  /** The last finished load. */
+  connectedAt: string;
+  /** Why it has to load again; empty once it has. */
+  lastError: string;
+  rendererType: string;
+  url: string;
 }
 
 export interface FanslySessionHealth {
@@ -62,14 +83,28 @@ export interface FanslySessionHealth {
 export type HealthSource =
   'ondi_sync' | 'ondi_send' | 'background_sync' | 'purchase_monitor' | 'fansly_operation';
 
+/** A sale, as it is announced. Texts that nobody told are empty. */
 export interface PurchaseAlert {
-  kind: 'purchase' | 'tip';
   amountCents: number;
+  /** Three letters. */
   currency: string;
   buyer: string;
+  /** The creator's name. */
+  creator: string;
+  kind: 'purchase' | 'tip';
   rawText: string;
-  creatorId?: number | null;
-  creatorName?: string;
+  fingerprint: string;
+  /** How the shell heard of it. */
+  transport: string;
+  creatorId: number | null;
+  /** The buyer's chat, when it was open. */
+  chatGroupId: string;
+  chatAccountId: string;
+  chatHandle: string;
+  fanslyMediaId: string;
+  chatDisplayName: string;
+  chatIdentityVerified: boolean;
+  detectedAt: string;
 }
 
 /** The outcome of syncing one or several creators. */
@@ -198,6 +233,7 @@ export interface CrmDesktop {
   /** Syncs one creator, or all without an id. */
   requestCreatorSync(creatorId?: number): Promise<SyncRound>;
   notifyAuthenticated(): void;
+  notifySignedOut(): void;
   getCreatorSyncStatus(): Promise<SyncStatus>;
   notifyFanslySessionReady(creatorId: number): void;
   clearFanslyPartition(partition: string): Promise<{ ok: true }>;

@@ -65,6 +65,7 @@ export interface WindowMessages {
   'dovra:purchase-detected': unknown;
   'sync:creator-switch': number;
   'sync:authenticated': void;
+  'sync:signed-out': void;
   'revenue:visible-snapshot': { creatorId: number; snapshot: unknown };
   'revenue:earnings-api': { creatorId: number; url: string; payload: unknown };
 }

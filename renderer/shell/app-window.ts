@@ -108,6 +108,7 @@ export function startAppWindow(app: AppWindow, groups: readonly ScreenGroup[], w
       : undefined;
     const stopGroups = groups.map((group) => group.whileSignedIn?.(identity));
     return () => {
+      bridge.notifySignedOut?.();
       stopFollowing();
       leaveRealtime?.();
       stopGroups.forEach((stop) => stop?.());

@@ -1,0 +1,146 @@
+/**
+ * Reads along what Fansly tells its own pages, in every page that the shell shows or hides: income statistics, lists of
+ * notifications and sales, and the socket. It makes no request of its own.
+ */
+import type { Clock, Timer } from '../../../shared/clock.ts';
+import { creatorIdFromPartition } from '../../../shared/fansly/partitions.ts';
+import type { PurchaseSignal } from '../../../shared/fansly/purchase-text.ts';
+import type { FanslySite } from '../../../shared/fansly/site.ts';
+import { tellPage } from '../../fansly/page-channels.ts';
+import type { NetworkObserver, ObservedResponse, Page, Platform, Release } from '../../platform/platform.ts';
+import { isFanslyNotificationCreatePayload } from '../purchase-signal.ts';
+import { createCaptureAddresses } from './addresses.ts';
+import { createIncomeRises, type IncomeRise, type ReadIncome } from './income-rises.ts';
+import { createPurchaseNews } from './purchase-news.ts';
+
+const REVENUE_DEBOUNCE_MS = 2_000;
+const ACTIVE_REPORT_MS = 60_000;
+
+export interface CapturedPurchase extends PurchaseSignal {
+  creatorId: number;
+  sourceUrl: string;
+  transport: 'notification-api' | 'websocket';
+}
+
+interface InterceptorOptions {
+  platform: Pick<Platform, 'on' | 'pages'>;
+  site: FanslySite;
+  /** Larger answers and messages are left out. */
+  maxBytes: number;
+  readIncome: ReadIncome;
+  onRevenueCaptured: (answer: { creatorId: number; payload: unknown; sourceUrl: string }) => void;
+  onRevenueIncrease: (rise: IncomeRise & { creatorId: number; sourceUrl: string }) => void;
+  onPurchaseCaptured: (purchase: CapturedPurchase) => void;
+  onTransportState: (state: { creatorId: number; state: 'connected' | 'active' }) => void;
+  clock: Clock;
+}
+
+export interface NetworkInterceptor {
+  /** Reads along in every page there is, and in those that come. */
+  start(): void;
+  /** For good. What it knows belongs to one workspace, and the next one may number its creators alike. */
+  stop(): void;
+}
+
+export function createNetworkInterceptor(options: InterceptorOptions): NetworkInterceptor {
+  const { platform, site, maxBytes, readIncome, clock } = options;
+  const addresses = createCaptureAddresses(site);
+  const rises = createIncomeRises(readIncome, clock);
+  const news = createPurchaseNews(clock);
+  const attached = new Map<Page, Release>();
+  const waitingIncome = new Map<string, Timer>();
+  const connected = new Set<number>();
+  const activeAt = new Map<number, number>();
+  let following: Release | undefined;
+
+  function attach(page: Page) {
+    const creatorId = creatorIdFromPartition(page.partition?.name ?? '');
+    // What can't be told apart belongs to nobody.
+    if (creatorId === 0 || attached.has(page)) return;
+    attached.set(page, page.observeNetwork(observer(page, creatorId)));
+    page.on('closed', () => attached.delete(page));
+  }
+
+  const observer = (page: Page, creatorId: number): NetworkObserver => ({
+    maxBytes,
+    wants: (response) =>
+      response.status < 400 &&
+      isJson(response) &&
+      (addresses.isRevenue(response.url) || addresses.isPurchases(response.url)),
+    response(response, body) {
+      const payload: unknown = JSON.parse(body);
+      if (addresses.isRevenue(response.url)) scheduleIncome(creatorId, response, payload);
+      if (addresses.isPurchases(response.url)) {
+        passOn(creatorId, news.inAnswer(creatorId, response.url, payload), response.url, 'notification-api');
+      }
+    },
+    socketOpened({ url }) {
+      if (!addresses.isSocket(url) || connected.has(creatorId)) return;
+      connected.add(creatorId);
+      options.onTransportState({ creatorId, state: 'connected' });
+    },
+    socketMessage({ url }, text) {
+      if (!addresses.isSocket(url)) return;
+      reportActive(creatorId);
+      const signals = news.inMessage(creatorId, url, text);
+      passOn(creatorId, signals, url, 'websocket');
+      // The list of notifications has the price that this message lacks.
+      if (signals.length === 0 && isFanslyNotificationCreatePayload(text)) {
+        tellPage(page, 'dovra:purchase-probe', undefined);
+      }
+    },
+    failed: ({ message }) => console.warn(`Network interceptor read failed: ${message}`),
+  });
+
+  function passOn(
+    creatorId: number,
+    signals: readonly PurchaseSignal[],
+    sourceUrl: string,
+    transport: CapturedPurchase['transport'],
+  ) {
+    for (const signal of signals) options.onPurchaseCaptured({ ...signal, creatorId, sourceUrl, transport });
+  }
+
+  /** Pages ask for the same statistic several times in a row. The last answer counts. */
+  function scheduleIncome(creatorId: number, { url, resourceType }: ObservedResponse, payload: unknown) {
+    const { origin, pathname } = new URL(url);
+    const key = [creatorId, resourceType.toUpperCase(), origin + pathname].join(':');
+    waitingIncome.get(key)?.cancel();
+    waitingIncome.set(
+      key,
+      clock.after(REVENUE_DEBOUNCE_MS, () => {
+        waitingIncome.delete(key);
+        const { isNew, rise } = rises.read(key, url, payload);
+        if (rise) options.onRevenueIncrease({ ...rise, creatorId, sourceUrl: url });
+        if (isNew) options.onRevenueCaptured({ creatorId, payload, sourceUrl: url });
+      }),
+    );
+  }
+
+  function reportActive(creatorId: number) {
+    const now = clock.millis();
+    if (now - (activeAt.get(creatorId) ?? -Infinity) <= ACTIVE_REPORT_MS) return;
+    activeAt.set(creatorId, now);
+    options.onTransportState({ creatorId, state: 'active' });
+  }
+
+  return {
+    start() {
+      following ??= platform.on('page-created', ({ page }) => attach(page));
+      platform.pages().forEach(attach);
+    },
+    stop() {
+      following?.();
+      following = undefined;
+      for (const release of attached.values()) release();
+      for (const timer of waitingIncome.values()) timer.cancel();
+      attached.clear();
+      waitingIncome.clear();
+    },
+  };
+}
+
+const isJson = ({ mimeType, contentType }: ObservedResponse): boolean =>
+  [mimeType, contentType].some((type) =>
+    /(^|[;\s])(application\/json|application\/[\w.-]+\+json|text\/json)(;|$)/i.test(type),
+  );

@@ -1,0 +1,63 @@
+/**
+ * Tells new sales from old ones. Fansly's lists hold what happened before as well: the first answer of each list only
+ * shows where the news begin, even when it holds no sale at all.
+ */
+import type { Clock } from '../../../shared/clock.ts';
+import type { PurchaseSignal } from '../../../shared/fansly/purchase-text.ts';
+import { recordOf } from '../../../shared/fansly/records.ts';
+import { parseFanslyPurchasePayload } from '../purchase-signal.ts';
+
+const MEMORY_MS = 24 * 60 * 60_000;
+
+export interface PurchaseNews {
+  /** The new sales in an answer of Fansly's API. */
+  inAnswer(creatorId: number, url: string, payload: unknown): PurchaseSignal[];
+  /** The sales in a message of Fansly's socket, which tells no history. */
+  inMessage(creatorId: number, url: string, text: string): PurchaseSignal[];
+}
+
+export function createPurchaseNews(clock: Clock): PurchaseNews {
+  const listed = new Map<string, Set<string>>();
+  const passedOn = new Map<string, number>();
+
+  /** The signals that weren't passed on before: a sale on the socket comes up in the list too. */
+  function fresh(creatorId: number, signals: PurchaseSignal[]): PurchaseSignal[] {
+    const now = clock.millis();
+    for (const [key, at] of passedOn) if (now - at > MEMORY_MS) passedOn.delete(key);
+    return signals.filter(({ fingerprint }) => {
+      const key = `${creatorId}:${fingerprint}`;
+      if (passedOn.has(key)) return false;
+      passedOn.set(key, now);
+      return true;
+    });
+  }
+
+  return {
+    inAnswer(creatorId, url, payload) {
+      if (recordOf(payload).success === false) return [];
+      const signals = parseFanslyPurchasePayload(payload, { now: clock.now(), sourceUrl: url });
+      const list = `${creatorId}:${listOf(url)}`;
+      const before = listed.get(list);
+      listed.set(list, new Set([...(before ?? []), ...signals.map(({ fingerprint }) => fingerprint)]));
+      if (!before || isOlderPage(url)) return [];
+      return fresh(
+        creatorId,
+        signals.filter(({ fingerprint }) => !before.has(fingerprint)),
+      );
+    },
+    inMessage: (creatorId, url, text) =>
+      fresh(creatorId, parseFanslyPurchasePayload(text, { now: clock.now(), sourceUrl: url })),
+  };
+}
+
+/** The address without its query, but for the kind of entries that it asks for: each kind has a history of its own. */
+function listOf(address: string): string {
+  const { origin, pathname, searchParams } = new URL(address);
+  return `${origin}${pathname}?${searchParams.get('type') ?? ''}`;
+}
+
+/** Who scrolls down a list reads what happened long ago. */
+const isOlderPage = (address: string): boolean => {
+  const { searchParams } = new URL(address);
+  return Number(searchParams.get('before') ?? 0) > 0 || Number(searchParams.get('offset') ?? 0) > 0;
+};

@@ -1,0 +1,194 @@
+/**
+ * Keeps a hidden page open on each creator's notifications, so that sales are seen whatever the window shows. The page
+ * itself detects nothing for the monitor: the script in it and the network capture do.
+ */
+import { every, type Clock, type Timer } from '../../shared/clock.ts';
+import type { HealthSource, PurchaseMonitorStatus } from '../../shared/desktop-bridge.ts';
+import type { FanslySite } from '../../shared/fansly/site.ts';
+import type { HiddenPage } from '../platform/platform.ts';
+import type { SyncCreatorEntry } from '../service/creators.ts';
+import { showsSignIn } from './sign-in-page.ts';
+
+const REFRESH_INTERVAL_MS = 30_000;
+const RELOAD_DELAY_MS = 5_000;
+/** The page gave way to a newer load. */
+const ABORTED = -3;
+
+export interface PurchaseMonitor {
+  /** Watches every creator, and those who are added later within 30 seconds. */
+  start(): void;
+  /** For good. Done when all pages are closed. */
+  stop(): Promise<void>;
+  /** Brings the pages in line with the list of creators. */
+  reconcile(): Promise<void>;
+  getStatus(): PurchaseMonitorStatus[];
+}
+
+interface MonitorOptions {
+  site: FanslySite;
+  /** Answers the creators as the service lists them now, or else as it did last. */
+  refreshCreators: () => Promise<readonly SyncCreatorEntry[]>;
+  /** A blank page in the creator's session, with the script in it. */
+  openPage: (creator: SyncCreatorEntry) => Promise<HiddenPage>;
+  onSessionState: (state: {
+    creatorId: number;
+    status: 'login_required';
+    reason: 'fansly_login_surface';
+    source: HealthSource;
+    url: string;
+  }) => void;
+  clock: Clock;
+  log: (message: string) => void;
+}
+
+interface Monitor {
+  creatorId: number;
+  page: HiddenPage;
+  openedAt: number;
+  connectedAt: string;
+  lastError: string;
+  reload: Timer | null;
+  isInspecting: boolean;
+}
+
+export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor {
+  const { site, refreshCreators, openPage, onSessionState, clock, log } = options;
+  const monitorUrl = `${site.webOrigin}/notifications`;
+  const monitors = new Map<number, Monitor>();
+  let schedule: Timer | null = null;
+  let isStopped = false;
+  let running: Promise<void> | null = null;
+  let isWantedAgain = false;
+
+  async function reconcile(): Promise<void> {
+    if (isStopped) return;
+    if (running) {
+      isWantedAgain = true;
+      return running;
+    }
+    running = (async () => {
+      do {
+        isWantedAgain = false;
+        await bringInLine().catch((error: Error) =>
+          log(`Purchase monitor reconcile failed: ${error.message}`),
+        );
+      } while (isWantedAgain && !isStopped);
+      running = null;
+    })();
+    return running;
+  }
+
+  async function bringInLine() {
+    const creators = (await refreshCreators()).filter(({ id }) => id > 0);
+    const wanted = new Set(creators.map(({ id }) => id));
+    for (const monitor of [...monitors.values()]) {
+      if (!wanted.has(monitor.creatorId)) await disposeMonitor(monitor);
+    }
+    for (const creator of creators) {
+      if (isStopped) return;
+      const monitor = monitors.get(creator.id);
+      if (monitor?.page.alive) void inspectMonitorSession(monitor);
+      else await createMonitor(creator);
+    }
+  }
+
+  async function createMonitor(creator: SyncCreatorEntry) {
+    const page = await openPage(creator);
+    if (isStopped) return page.close();
+    const monitor: Monitor = {
+      creatorId: creator.id,
+      page,
+      openedAt: clock.millis(),
+      connectedAt: '',
+      lastError: '',
+      reload: null,
+      isInspecting: false,
+    };
+    monitors.set(creator.id, monitor);
+    page.on('load-finished', () => {
+      monitor.connectedAt = clock.now();
+      monitor.lastError = '';
+      log(`Purchase monitor connected creator ${creator.id} type=${page.kind}`);
+      void inspectMonitorSession(monitor);
+    });
+    page.on('load-failed', ({ code, description, url }) => {
+      if (code !== ABORTED) scheduleReload(monitor, `${description || 'load_failed'} (${code}) ${url}`);
+    });
+    page.on('crashed', ({ reason }) => {
+      log(`Purchase monitor renderer ended creator ${creator.id}: ${reason || 'unknown'}`);
+      // A page that can't live any longer than this would come and go without a pause.
+      const isShortLived = clock.millis() - monitor.openedAt < RELOAD_DELAY_MS;
+      void disposeMonitor(monitor).then(() => (isShortLived ? undefined : reconcile()));
+    });
+    page.on('closed', () => forget(monitor));
+    load(monitor);
+  }
+
+  function load(monitor: Monitor) {
+    monitor.page
+      .load(monitorUrl)
+      .catch((error: Error) => scheduleReload(monitor, error.message || 'monitor_load_failed'));
+  }
+
+  function scheduleReload(monitor: Monitor, reason: string) {
+    if (isStopped || monitor.reload || !monitor.page.alive) return;
+    monitor.lastError = reason;
+    monitor.reload = clock.after(RELOAD_DELAY_MS, () => {
+      monitor.reload = null;
+      if (!isStopped && monitor.page.alive) load(monitor);
+    });
+  }
+
+  async function inspectMonitorSession(monitor: Monitor) {
+    const { page, creatorId } = monitor;
+    if (!page.alive || monitor.isInspecting) return;
+    monitor.isInspecting = true;
+    try {
+      if (!(await showsSignIn(page))) return;
+      onSessionState({
+        creatorId,
+        status: 'login_required',
+        reason: 'fansly_login_surface',
+        source: 'purchase_monitor',
+        url: page.url,
+      });
+    } catch (error) {
+      log(`Purchase monitor session inspection failed creator ${creatorId}: ${(error as Error).message}`);
+    } finally {
+      monitor.isInspecting = false;
+    }
+  }
+
+  function forget(monitor: Monitor) {
+    monitor.reload?.cancel();
+    if (monitors.get(monitor.creatorId) === monitor) monitors.delete(monitor.creatorId);
+  }
+
+  async function disposeMonitor(monitor: Monitor) {
+    forget(monitor);
+    await monitor.page.close().catch(() => undefined);
+  }
+
+  return {
+    start() {
+      if (isStopped || schedule) return;
+      schedule = every(clock, REFRESH_INTERVAL_MS, () => void reconcile());
+      void reconcile();
+    },
+    async stop() {
+      isStopped = true;
+      schedule?.cancel();
+      await Promise.all([...monitors.values()].map(disposeMonitor));
+    },
+    reconcile,
+    getStatus: () =>
+      [...monitors.values()].map(({ creatorId, page, connectedAt, lastError }) => ({
+        creatorId,
+        connected: connectedAt !== '' && page.alive,
+        connectedAt,
+        lastError,
+        rendererType: page.alive ? page.kind : '',
+        url: page.alive ? page.url : '',
+      })),
+  };
+}

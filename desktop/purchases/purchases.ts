@@ -1,0 +1,163 @@
+/**
+ * Sales as they happen. They are told by the script in each Fansly page (toasts, the balance), by what Fansly sends to
+ * those pages (capture/), and by the window, which hears of what the service has booked. Hidden pages keep watch for
+ * creators who are on no screen (purchase-monitor.ts). All of it meets in alerts.ts.
+ */
+import { z } from 'zod';
+import type { Clock } from '../../shared/clock.ts';
+import { creatorIdFromPartition, interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
+import { UNKNOWN_BUYER } from '../../shared/fansly/purchase-text.ts';
+import type { FanslySite } from '../../shared/fansly/site.ts';
+import type { PageChannels } from '../fansly/page-channels.ts';
+import type { FanslyPages } from '../fansly/pages.ts';
+import type { SessionHealth } from '../fansly/session-health.ts';
+import type { Platform } from '../platform/platform.ts';
+import type { WriteRuntimeLog } from '../runtime/log.ts';
+import type { ServiceClient } from '../service/client.ts';
+import type { CreatorDirectory } from '../service/creators.ts';
+import { nothing, type WindowChannels } from '../window/channels.ts';
+import type { MainWindow } from '../window/main-window.ts';
+import { createPurchaseAlerts, FROM_WINDOW } from './alerts.ts';
+import type { ReadIncome } from './capture/income-rises.ts';
+import { createNetworkInterceptor, type NetworkInterceptor } from './capture/network-interceptor.ts';
+import { createPurchaseMonitor, type PurchaseMonitor } from './purchase-monitor.ts';
+
+const MAX_BODY_BYTES = 2_500_000;
+const SYNC_DELAY_MS = 1_000;
+/** Nobody waits longer for a service that doesn't answer. */
+const LAST_BOOKINGS_MS = 2_000;
+
+/** What becomes of the income that is seen on the way. */
+export interface IncomeIntake {
+  readIncome: ReadIncome;
+  ingestNetworkRevenue(creatorId: number, payload: unknown, url: string): unknown;
+  triggerBackgroundSync(delayMs: number): void;
+}
+
+interface PurchaseOptions {
+  platform: Platform;
+  env: NodeJS.ProcessEnv;
+  site: FanslySite;
+  channels: WindowChannels;
+  pageChannels: Pick<PageChannels, 'listen'>;
+  mainWindow: MainWindow;
+  fanslyPages: Pick<FanslyPages, 'openHidden'>;
+  sessionHealth: SessionHealth;
+  service: ServiceClient;
+  creators: CreatorDirectory;
+  /** Null where nothing syncs in the background. */
+  income: IncomeIntake | null;
+  clock: Clock;
+  log: WriteRuntimeLog;
+}
+
+export interface PurchaseWatch {
+  start(): void;
+  /** Ends the watch. What was seen is booked. */
+  stop(): Promise<void>;
+}
+
+export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
+  const { platform, env, site, channels, pageChannels, mainWindow, fanslyPages, creators, clock, log } =
+    options;
+  const { sessionHealth, income } = options;
+  const maxBytes = Number(env.DOVRA_INTERCEPTOR_MAX_BODY_BYTES);
+  const alerts = createPurchaseAlerts({ ...options, desktop: platform.desktop });
+  const { handlePurchaseAlert } = alerts;
+  let capture: NetworkInterceptor | null = null;
+  let monitor: PurchaseMonitor | null = null;
+
+  channels.listen('dovra:purchase-detected', z.looseObject({}), (sale) =>
+    handlePurchaseAlert(sale, FROM_WINDOW),
+  );
+  pageChannels.listen('dovra:purchase-detected', z.looseObject({}), (sale, page) => {
+    // A page speaks for its own creator alone, whatever it says.
+    const creatorId = creatorIdFromPartition(page.partition?.name ?? '');
+    handlePurchaseAlert({ ...sale, creatorId }, page.id);
+  });
+  channels.answer('notifications:purchase-health', nothing, () => ({
+    ...alerts.health,
+    monitoredCreators: creators.getCreators().length,
+    liveMonitors: monitor?.getStatus() ?? [],
+    appHidden: mainWindow.current?.state.visible === false,
+  }));
+  channels.listen('sync:authenticated', nothing, () => {
+    monitor ??= createMonitor();
+    monitor.start();
+  });
+  // The next agency's creators may go by the same ids, so nothing of this one may be reported any more.
+  channels.listen('sync:signed-out', nothing, () => {
+    void endWatch();
+    start();
+  });
+
+  const createMonitor = () =>
+    createPurchaseMonitor({
+      site,
+      refreshCreators: () => creators.refreshCreators().catch(() => creators.getCreators()),
+      openPage: (creator) =>
+        fanslyPages.openHidden({
+          partition: interactivePartitionForCreator(creator),
+          width: 1280,
+          height: 900,
+        }),
+      onSessionState: ({ creatorId, reason, source }) =>
+        void sessionHealth.recordFanslyOperationResult(creatorId, { ok: false, reason }, source),
+      clock,
+      log: (message) => log('purchase-monitor', message),
+    });
+
+  const createCapture = () =>
+    createNetworkInterceptor({
+      platform,
+      site,
+      maxBytes: maxBytes > 0 ? maxBytes : MAX_BODY_BYTES,
+      readIncome: income?.readIncome ?? (() => 0),
+      onRevenueCaptured({ creatorId, payload, sourceUrl }) {
+        log('network', `Revenue response received for creator ${creatorId}`);
+        income?.ingestNetworkRevenue(creatorId, payload, sourceUrl);
+      },
+      onRevenueIncrease({ creatorId, amountCents, previousTotalCents, totalCents, sourceUrl }) {
+        log('purchase-signal', `revenue-delta signal received for creator ${creatorId}`);
+        const sale = {
+          creatorId,
+          amountCents,
+          currency: 'USD',
+          buyer: UNKNOWN_BUYER,
+          kind: 'purchase',
+          rawText: `Fansly revenue increased by $${(amountCents / 100).toFixed(2)}`,
+          fingerprint: `fansly:revenue-delta:${creatorId}:${previousTotalCents}:${totalCents}`,
+          transport: 'revenue-delta',
+        };
+        handlePurchaseAlert(sale, new URL(sourceUrl).pathname);
+      },
+      onPurchaseCaptured(purchase) {
+        log('purchase-signal', `${purchase.transport} signal received for creator ${purchase.creatorId}`);
+        handlePurchaseAlert({ ...purchase }, purchase.transport);
+        income?.triggerBackgroundSync(SYNC_DELAY_MS);
+      },
+      onTransportState: ({ creatorId, state }) =>
+        log('purchase-transport', `websocket ${state} creator ${creatorId}`),
+      clock,
+    });
+
+  function start() {
+    capture ??= createCapture();
+    capture.start();
+  }
+
+  async function endWatch() {
+    const closing = monitor?.stop();
+    capture?.stop();
+    monitor = capture = null;
+    await Promise.all([closing, alerts.finish()]);
+  }
+
+  return {
+    start,
+    async stop() {
+      const timeUp = new Promise<void>((resolve) => void clock.after(LAST_BOOKINGS_MS, resolve));
+      await Promise.race([endWatch(), timeUp]);
+    },
+  };
+}
