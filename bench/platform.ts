@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -8,6 +8,7 @@ import { createChromiumPlatform } from '../desktop/platform/chromium/platform.ts
 import type { PageGuard } from '../desktop/platform/platform.ts';
 import { findBrowser } from '../desktop/platform/system/find-browser.mjs';
 import { type Result, median } from './measure.ts';
+import { browserOf, knowsMemory, settledMemory } from './memory.ts';
 
 const creators = 10;
 const rounds = 3;
@@ -94,8 +95,7 @@ async function openInApp(address: string, count: number): Promise<Cost> {
     });
     await all;
     const milliseconds = performance.now() - start;
-    const pid = Number(readlinkSync(join(userDataPath, 'Browser/SingletonLock')).split('-').at(-1));
-    return { milliseconds, megabytes: await settledMemory(pid) };
+    return { milliseconds, megabytes: await settledMemory(browserOf(join(userDataPath, 'Browser'))) };
   } finally {
     await platform.close();
     rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
@@ -115,44 +115,10 @@ async function openInTabs(address: string): Promise<Cost> {
     await Promise.all(
       tabs.map((tab, index) => tab.goto(address.replace('127.0.0.1', `site${index}.localhost`))),
     );
-    const pid = Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1));
-    return { milliseconds: performance.now() - start, megabytes: await settledMemory(pid) };
+    return { milliseconds: performance.now() - start, megabytes: await settledMemory(browserOf(profile)) };
   } finally {
     await context.close();
     rmSync(profile, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
-  }
-}
-
-/** Other systems have no such figure. */
-const knowsMemory = process.platform === 'linux';
-
-async function settledMemory(pid: number): Promise<number> {
-  if (!knowsMemory) return 0;
-  await new Promise((resolve) => setTimeout(resolve, 2_000));
-  return processTree(pid).reduce((sum, member) => sum + memoryOf(member), 0);
-}
-
-function processTree(root: number): number[] {
-  const parents = readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name))
-    .map(
-      (name) => [Number(name), Number(/^PPid:\s+(\d+)/m.exec(read(`/proc/${name}/status`))?.[1])] as const,
-    );
-  const tree = [root];
-  for (const member of tree)
-    tree.push(...parents.filter(([, parent]) => parent === member).map(([pid]) => pid));
-  return tree;
-}
-
-/** Memory that processes share counts in parts, so that the sum is what they really use. */
-const memoryOf = (pid: number) =>
-  Number(/^Pss:\s+(\d+)/m.exec(read(`/proc/${pid}/smaps_rollup`))?.[1] ?? 0) / 1024;
-
-function read(file: string): string {
-  try {
-    return readFileSync(file, 'utf8');
-  } catch {
-    return '';
   }
 }
 

@@ -144,6 +144,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
       .catch((error: Error) => log('sync', `Could not read the creators: ${error.message}`));
   channels.listen('sync:authenticated', nothing, () => void refreshCreators());
   const backgroundRuntime = createBackgroundRuntime(channels, { desktop, system, packaged, log });
+  const views = createHiddenViews(fanslyPages);
   const operations = answerPageOperations({
     platform,
     env,
@@ -151,7 +152,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     isFanslyUrl,
     channels,
     mainWindow,
-    views: createHiddenViews(fanslyPages),
+    views,
     service,
     creators,
     sync: null,
@@ -165,10 +166,11 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     site,
     channels,
     mainWindow,
-    fanslyPages,
+    views,
     service,
     creators,
-    income: null,
+    sync: null,
+    readIncome: () => 0,
     clock,
     log,
   });

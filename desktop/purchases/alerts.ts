@@ -24,7 +24,7 @@ export interface PurchaseAlerts {
    * Takes any record that tells of a sale. `source` is the page or feed that it came from: one source tells of each sale
    * once, so its second report of the same price is a second sale.
    */
-  handlePurchaseAlert(input: FanslyRecord, source: string): void;
+  handlePurchaseAlert: (input: FanslyRecord, source: string) => void;
   readonly health: AlertHealth;
   /** Done when every sale that can be booked is. */
   finish(): Promise<void>;
@@ -55,7 +55,7 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
   function handlePurchaseAlert(input: FanslyRecord, source: string) {
     const alert = normalizePurchaseAlert(input, clock.now());
     if (alert.amountCents === 0) return;
-    const taken = sales.take(alert, source);
+    const taken = sales.take(alert, `${alert.transport} ${source}`);
     if (!taken) return;
     if (source === FROM_WINDOW) bookings.isBooked(taken.sale);
     else bookings.book(taken.sale);

@@ -32,7 +32,7 @@ export interface AnnouncedSales {
   /** Takes in a report. `source` is the page or feed that it came from. Null when it adds nothing. */
   take(report: PurchaseAlert, source: string): { sale: AnnouncedSale; isNews: boolean } | null;
   /** Another name of a sale, by which it may come back. */
-  remember(sale: AnnouncedSale, fingerprint: string): void;
+  remember: (sale: AnnouncedSale, fingerprint: string) => void;
 }
 
 export function createAnnouncedSales(clock: Pick<Clock, 'millis'>): AnnouncedSales {

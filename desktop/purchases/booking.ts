@@ -29,7 +29,7 @@ export interface Bookings {
   /** The service has this sale already. */
   isBooked(sale: AnnouncedSale): void;
   /** Books at once what still waits. */
-  finish(): Promise<void>;
+  finish: () => Promise<void>;
 }
 
 interface BookingOptions {

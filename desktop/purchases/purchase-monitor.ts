@@ -30,6 +30,7 @@ interface MonitorOptions {
   refreshCreators: () => Promise<readonly SyncCreatorEntry[]>;
   /** A blank page in the creator's session, with the script in it. */
   openPage: (creator: SyncCreatorEntry) => Promise<HiddenPage>;
+  closePage: (page: HiddenPage) => Promise<void>;
   onSessionState: (state: {
     creatorId: number;
     status: 'login_required';
@@ -52,7 +53,7 @@ interface Monitor {
 }
 
 export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor {
-  const { site, refreshCreators, openPage, onSessionState, clock, log } = options;
+  const { site, refreshCreators, openPage, closePage, onSessionState, clock, log } = options;
   const monitorUrl = `${site.webOrigin}/notifications`;
   const monitors = new Map<number, Monitor>();
   let schedule: Timer | null = null;
@@ -94,7 +95,7 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
 
   async function createMonitor(creator: SyncCreatorEntry) {
     const page = await openPage(creator);
-    if (isStopped) return page.close();
+    if (isStopped) return closePage(page);
     const monitor: Monitor = {
       creatorId: creator.id,
       page,
@@ -166,7 +167,7 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
 
   async function disposeMonitor(monitor: Monitor) {
     forget(monitor);
-    await monitor.page.close().catch(() => undefined);
+    await closePage(monitor.page).catch(() => undefined);
   }
 
   return {

@@ -5,16 +5,17 @@
  */
 import { z } from 'zod';
 import type { Clock } from '../../shared/clock.ts';
-import { creatorIdFromPartition, interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
+import { interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
 import { UNKNOWN_BUYER } from '../../shared/fansly/purchase-text.ts';
 import type { FanslySite } from '../../shared/fansly/site.ts';
+import { creatorIdFromWebContents, desktopSize, type HiddenViews } from '../browser-view-lifecycle.ts';
 import type { PageChannels } from '../fansly/page-channels.ts';
-import type { FanslyPages } from '../fansly/pages.ts';
 import type { SessionHealth } from '../fansly/session-health.ts';
 import type { Platform } from '../platform/platform.ts';
 import type { WriteRuntimeLog } from '../runtime/log.ts';
 import type { ServiceClient } from '../service/client.ts';
 import type { CreatorDirectory } from '../service/creators.ts';
+import type { BackgroundSync } from '../sync-engine/background-sync.ts';
 import { nothing, type WindowChannels } from '../window/channels.ts';
 import type { MainWindow } from '../window/main-window.ts';
 import { createPurchaseAlerts, FROM_WINDOW } from './alerts.ts';
@@ -27,13 +28,6 @@ const SYNC_DELAY_MS = 1_000;
 /** Nobody waits longer for a service that doesn't answer. */
 const LAST_BOOKINGS_MS = 2_000;
 
-/** What becomes of the income that is seen on the way. */
-export interface IncomeIntake {
-  readIncome: ReadIncome;
-  ingestNetworkRevenue(creatorId: number, payload: unknown, url: string): unknown;
-  triggerBackgroundSync(delayMs: number): void;
-}
-
 interface PurchaseOptions {
   platform: Platform;
   env: NodeJS.ProcessEnv;
@@ -41,12 +35,13 @@ interface PurchaseOptions {
   channels: WindowChannels;
   pageChannels: Pick<PageChannels, 'listen'>;
   mainWindow: MainWindow;
-  fanslyPages: Pick<FanslyPages, 'openHidden'>;
+  views: Pick<HiddenViews, 'openHiddenView' | 'disposeHiddenView'>;
   sessionHealth: SessionHealth;
   service: ServiceClient;
   creators: CreatorDirectory;
   /** Null where nothing syncs in the background. */
-  income: IncomeIntake | null;
+  sync: Pick<BackgroundSync, 'ingestNetworkRevenue' | 'triggerBackgroundSync'> | null;
+  readIncome: ReadIncome;
   clock: Clock;
   log: WriteRuntimeLog;
 }
@@ -58,9 +53,8 @@ export interface PurchaseWatch {
 }
 
 export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
-  const { platform, env, site, channels, pageChannels, mainWindow, fanslyPages, creators, clock, log } =
-    options;
-  const { sessionHealth, income } = options;
+  const { platform, env, site, channels, pageChannels, mainWindow, views, creators, clock, log } = options;
+  const { sessionHealth, sync, readIncome } = options;
   const maxBytes = Number(env.DOVRA_INTERCEPTOR_MAX_BODY_BYTES);
   const alerts = createPurchaseAlerts({ ...options, desktop: platform.desktop });
   const { handlePurchaseAlert } = alerts;
@@ -72,7 +66,7 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
   );
   pageChannels.listen('dovra:purchase-detected', z.looseObject({}), (sale, page) => {
     // A page speaks for its own creator alone, whatever it says.
-    const creatorId = creatorIdFromPartition(page.partition?.name ?? '');
+    const creatorId = creatorIdFromWebContents(page);
     handlePurchaseAlert({ ...sale, creatorId }, page.id);
   });
   channels.answer('notifications:purchase-health', nothing, () => ({
@@ -96,11 +90,8 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
       site,
       refreshCreators: () => creators.refreshCreators().catch(() => creators.getCreators()),
       openPage: (creator) =>
-        fanslyPages.openHidden({
-          partition: interactivePartitionForCreator(creator),
-          width: 1280,
-          height: 900,
-        }),
+        views.openHiddenView({ partition: interactivePartitionForCreator(creator), ...desktopSize }),
+      closePage: views.disposeHiddenView,
       onSessionState: ({ creatorId, reason, source }) =>
         void sessionHealth.recordFanslyOperationResult(creatorId, { ok: false, reason }, source),
       clock,
@@ -112,10 +103,10 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
       platform,
       site,
       maxBytes: maxBytes > 0 ? maxBytes : MAX_BODY_BYTES,
-      readIncome: income?.readIncome ?? (() => 0),
+      readIncome,
       onRevenueCaptured({ creatorId, payload, sourceUrl }) {
         log('network', `Revenue response received for creator ${creatorId}`);
-        income?.ingestNetworkRevenue(creatorId, payload, sourceUrl);
+        sync?.ingestNetworkRevenue(creatorId, payload, sourceUrl);
       },
       onRevenueIncrease({ creatorId, amountCents, previousTotalCents, totalCents, sourceUrl }) {
         log('purchase-signal', `revenue-delta signal received for creator ${creatorId}`);
@@ -134,7 +125,7 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
       onPurchaseCaptured(purchase) {
         log('purchase-signal', `${purchase.transport} signal received for creator ${purchase.creatorId}`);
         handlePurchaseAlert({ ...purchase }, purchase.transport);
-        income?.triggerBackgroundSync(SYNC_DELAY_MS);
+        sync?.triggerBackgroundSync(SYNC_DELAY_MS);
       },
       onTransportState: ({ creatorId, state }) =>
         log('purchase-transport', `websocket ${state} creator ${creatorId}`),

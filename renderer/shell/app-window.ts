@@ -108,11 +108,14 @@ export function startAppWindow(app: AppWindow, groups: readonly ScreenGroup[], w
       : undefined;
     const stopGroups = groups.map((group) => group.whileSignedIn?.(identity));
     return () => {
-      bridge.notifySignedOut?.();
       stopFollowing();
       leaveRealtime?.();
       stopGroups.forEach((stop) => stop?.());
     };
+  });
+  // Whoever signs in next may belong to another agency, so the shell lets go of this one's creators at once.
+  session.state.subscribe(({ auth }) => {
+    if (!auth.authenticated && !auth.unavailable) bridge.notifySignedOut?.();
   });
   announceCreatorSwitches(app);
 

@@ -3,13 +3,14 @@
  * notifications and sales, and the socket. It makes no request of its own.
  */
 import type { Clock, Timer } from '../../../shared/clock.ts';
-import { creatorIdFromPartition } from '../../../shared/fansly/partitions.ts';
 import type { PurchaseSignal } from '../../../shared/fansly/purchase-text.ts';
+import { isFanslyRevenueUrl } from '../../../shared/fansly/revenue-address.ts';
 import type { FanslySite } from '../../../shared/fansly/site.ts';
+import { creatorIdFromWebContents } from '../../browser-view-lifecycle.ts';
 import { tellPage } from '../../fansly/page-channels.ts';
 import type { NetworkObserver, ObservedResponse, Page, Platform, Release } from '../../platform/platform.ts';
 import { isFanslyNotificationCreatePayload } from '../purchase-signal.ts';
-import { createCaptureAddresses } from './addresses.ts';
+import { createSalesAddresses } from './addresses.ts';
 import { createIncomeRises, type IncomeRise, type ReadIncome } from './income-rises.ts';
 import { createPurchaseNews } from './purchase-news.ts';
 
@@ -44,7 +45,7 @@ export interface NetworkInterceptor {
 
 export function createNetworkInterceptor(options: InterceptorOptions): NetworkInterceptor {
   const { platform, site, maxBytes, readIncome, clock } = options;
-  const addresses = createCaptureAddresses(site);
+  const addresses = createSalesAddresses(site);
   const rises = createIncomeRises(readIncome, clock);
   const news = createPurchaseNews(clock);
   const attached = new Map<Page, Release>();
@@ -54,7 +55,7 @@ export function createNetworkInterceptor(options: InterceptorOptions): NetworkIn
   let following: Release | undefined;
 
   function attach(page: Page) {
-    const creatorId = creatorIdFromPartition(page.partition?.name ?? '');
+    const creatorId = creatorIdFromWebContents(page);
     // What can't be told apart belongs to nobody.
     if (creatorId === 0 || attached.has(page)) return;
     attached.set(page, page.observeNetwork(observer(page, creatorId)));
@@ -66,10 +67,10 @@ export function createNetworkInterceptor(options: InterceptorOptions): NetworkIn
     wants: (response) =>
       response.status < 400 &&
       isJson(response) &&
-      (addresses.isRevenue(response.url) || addresses.isPurchases(response.url)),
+      (isFanslyRevenueUrl(response.url) || addresses.isPurchases(response.url)),
     response(response, body) {
       const payload: unknown = JSON.parse(body);
-      if (addresses.isRevenue(response.url)) scheduleIncome(creatorId, response, payload);
+      if (isFanslyRevenueUrl(response.url)) scheduleIncome(creatorId, response, payload);
       if (addresses.isPurchases(response.url)) {
         passOn(creatorId, news.inAnswer(creatorId, response.url, payload), response.url, 'notification-api');
       }

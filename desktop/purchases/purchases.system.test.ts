@@ -1,0 +1,75 @@
+import { expect, test, vi } from 'vitest';
+import type { PurchaseAlert, PurchaseNotificationHealth } from '../../shared/desktop-bridge.ts';
+import { type AppCreator, startAppOnFansly } from '../../testing/fansly-site/app.ts';
+
+const patient = { timeout: 60_000, interval: 200 };
+
+/** The app with its monitors at work, in a window that notes each alert. */
+async function startWatched(options: Parameters<typeof startAppOnFansly>[0]) {
+  const app = await startAppOnFansly(options);
+  const { window, site, service, creators, platform } = app;
+  await window.run('void (window.alerts = [], crmDesktop.onPurchaseAlert((alert) => alerts.push(alert)))');
+  const monitors = async () =>
+    (await window.run<PurchaseNotificationHealth>('crmDesktop.getPurchaseNotificationHealth()')).liveMonitors;
+  const watched = () =>
+    vi.waitFor(async () => {
+      expect((await monitors()).filter(({ connected }) => connected)).toHaveLength(creators.length);
+      for (const { fansly } of creators) expect(site.sockets.count(fansly)).toBeGreaterThan(0);
+    }, patient);
+  await watched();
+  return {
+    ...app,
+    monitors,
+    watched,
+    monitorOf: ({ partition }: AppCreator) =>
+      platform.pages().find(({ kind, partition: own }) => kind === 'hidden' && own?.name === partition),
+    alerts: () => window.run<PurchaseAlert[]>('alerts'),
+    bookings: () => service.db.all<{ amount_cents: number }>('SELECT amount_cents FROM events'),
+  };
+}
+
+/** Long enough for what comes late: the page's toasts and balances, the booking and its way back to the window. */
+const settle = () => new Promise((resolve) => setTimeout(resolve, 5_000));
+
+test('a sale that is told in every way is announced and booked once, and an equal one is another', async () => {
+  const app = await startWatched({ creators: 1 });
+  const { site, creators, embed, alerts, bookings, service } = app;
+  const [ada] = creators as [AppCreator];
+  const sam = site.world.addFan({ username: 'sam' });
+  await embed(ada, '/home');
+  await vi.waitFor(() => expect(site.sockets.count(ada.fansly)).toBe(2), patient);
+  await settle();
+
+  const sell = () => site.sell({ creator: ada.fansly, fan: sam, cents: 1_500 }).everywhere();
+  sell();
+  await settle();
+  expect(await alerts()).toMatchObject([{ creatorId: ada.id, amountCents: 1_500 }]);
+  expect(bookings()).toEqual([{ amount_cents: 1_500 }]);
+  expect(service.db.value('SELECT handle FROM fans')).toBe('sam');
+
+  sell();
+  await settle();
+  expect(await alerts()).toHaveLength(2);
+}, 240_000);
+
+test('monitors come back when their page is killed, and go at the sign-out', async () => {
+  const { site, creators, window, alerts, watched, monitorOf, platform } = await startWatched({
+    creators: 2,
+  });
+  const [ada, eve] = creators as [AppCreator, AppCreator];
+  const before = monitorOf(ada)!;
+  const others = monitorOf(eve);
+  before.load('chrome://crash').catch(() => undefined);
+  await vi.waitFor(() => expect(monitorOf(ada)).not.toBe(before), patient);
+  await watched();
+  expect(monitorOf(eve)).toBe(others);
+  const sam = site.world.addFan({ username: 'sam' });
+  site.sell({ creator: ada.fansly, fan: sam, cents: 700 }).socket();
+  await vi.waitFor(async () => expect(await alerts()).toMatchObject([{ creatorId: ada.id }]), patient);
+
+  await window.run(`document.cookie = 'crm_session=; Max-Age=0; path=/'; location.reload()`);
+  await vi.waitFor(
+    () => expect(platform.pages().filter(({ kind }) => kind === 'hidden')).toEqual([]),
+    patient,
+  );
+}, 240_000);

@@ -1,0 +1,200 @@
+import { expect, it, test } from 'vitest';
+import type { PurchaseAlert, PurchaseNotificationHealth } from '../../shared/desktop-bridge.ts';
+import type { FakePage } from '../platform/testing/fake-platform.ts';
+import { createTestApp } from '../testing/test-app.ts';
+
+const home = 'https://fansly.com/home';
+const ada = {
+  id: 7,
+  agency_id: 1,
+  platform_creator_id: null,
+  handle: 'ada',
+  display_name: 'Ada',
+  agency_session_namespace: 'a',
+};
+const partition = 'persist:fansly-crm-a-creator-7';
+const notifications = 'https://apiv3.fansly.com/api/v1/notifications?before=0&after=0&type=';
+const socket = { url: 'wss://wsv3.fansly.com/' };
+const sale = (number: number, dollars = 15) => ({
+  id: String(700_000_000_000_000_000n + BigInt(number)),
+  type: 1,
+  correlationId: '8',
+  correlationGroupId: '9',
+  metadata: JSON.stringify({ accountMediaPrice: dollars * 1_000 }),
+});
+
+async function startWatch({ creators = [ada], status = 200 }: { creators?: object[]; status?: number } = {}) {
+  const bookings: Record<string, unknown>[] = [];
+  const app = createTestApp({
+    creators,
+    service(url, { body }) {
+      if (url.pathname !== '/api/internal/purchase') return new Response(null, { status: 404 });
+      bookings.push(JSON.parse(body as string) as Record<string, unknown>);
+      return Response.json({}, { status });
+    },
+  });
+  const window = await app.open();
+  const { page } = window;
+  const embedded = window.embeds(home, partition)!;
+  return {
+    ...app,
+    window: page,
+    embedded,
+    bookings,
+    alerts: () =>
+      page.sent
+        .filter(({ channel }) => channel === 'dovra:purchase-alert')
+        .map(({ payload }) => payload as PurchaseAlert),
+    health: () => page.asks('notifications:purchase-health') as Promise<PurchaseNotificationHealth>,
+    monitors: () => app.platform.pages().filter(({ kind }) => kind === 'hidden'),
+  };
+}
+
+const toast = (text = 'Sam has purchased your media for $15') => ({
+  amountCents: 1_500,
+  buyer: 'Sam',
+  kind: 'purchase',
+  rawText: text,
+  fingerprint: 'fansly:1abc',
+  creatorId: 99,
+});
+
+/** What the page exchanges with Fansly, as the network capture sees it. */
+function fanslyTells(
+  page: FakePage,
+  what: { answer?: [url: string, body: unknown, status?: number]; message?: unknown },
+) {
+  for (const observer of page.observers) {
+    if (what.message) observer.socketMessage?.(socket, JSON.stringify(what.message));
+    if (!what.answer) continue;
+    const [url, body, status = 200] = what.answer;
+    const response = { url, status, mimeType: 'application/json', contentType: '', resourceType: 'XHR' };
+    if (observer.wants(response)) observer.response(response, JSON.stringify(body));
+  }
+}
+
+it('announces a sale once, and books it with all that was told of it', async () => {
+  const { embedded, alerts, bookings, clock, platform, window, health } = await startWatch();
+  fanslyTells(embedded, { message: sale(1) });
+  embedded.sends('dovra:purchase-detected', toast());
+  embedded.sends('dovra:purchase-detected', {
+    ...toast(),
+    fingerprint: 'balance',
+    transport: 'header-revenue',
+  });
+  await clock.pass(1_000);
+  expect(alerts()).toMatchObject([
+    { creatorId: 7, amountCents: 1_500, buyer: 'En kund', transport: 'websocket' },
+  ]);
+  expect(platform.desktop.notices).toMatchObject([{ title: 'Nytt köp · 15,00\u00a0US$', urgent: true }]);
+  const [booking] = bookings;
+  expect(bookings).toHaveLength(1);
+  expect(booking).toMatchObject({
+    creatorId: 7,
+    sourceHash: `fansly:${sale(1).id}`,
+    fanslyMediaId: '8',
+    fan: { platformFanId: 'handle:sam', handle: 'Sam' },
+  });
+
+  // The service tells the window of the sale, and the window tells the shell.
+  window.sends('dovra:purchase-detected', { ...toast(), creatorId: 7, fingerprint: booking!.sourceHash });
+  await clock.pass(60_000);
+  expect([alerts().length, bookings.length]).toEqual([1, 1]);
+
+  platform.desktop.notices[0]!.onClick!();
+  expect(window.sent.at(-1)).toMatchObject({ channel: 'dovra:purchase-open', payload: { creatorId: 7 } });
+  expect(await health()).toMatchObject({ supported: true, lastAmountCents: 1_500, monitoredCreators: 1 });
+});
+
+test.each<[string, object, object | null]>([
+  [
+    'a buyer whose chat is open',
+    { buyer: 'S', chatIdentityVerified: true, chatAccountId: '123456789', chatHandle: '@sam' },
+    { platformFanId: '123456789', handle: 'sam' },
+  ],
+  ['an unproven chat', { chatAccountId: '123456789' }, { platformFanId: 'handle:sam' }],
+  ['nobody', { buyer: 'A customer' }, null],
+])('books a sale to %s', async (_case, fields, fan) => {
+  const { embedded, bookings, clock } = await startWatch();
+  embedded.sends('dovra:purchase-detected', { ...toast(), ...fields });
+  await clock.pass(1_000);
+  expect(bookings).toMatchObject(fan ? [{ fan }] : []);
+});
+
+it('books what a vaguer report has announced already', async () => {
+  const { embedded, alerts, bookings, clock } = await startWatch();
+  embedded.sends('dovra:purchase-detected', {
+    amountCents: 1_500,
+    fingerprint: 'b',
+    transport: 'header-revenue',
+  });
+  await clock.pass(5_000);
+  embedded.sends('dovra:purchase-detected', toast());
+  await clock.pass(1_000);
+  expect([alerts().length, bookings.length]).toEqual([1, 1]);
+});
+
+it('takes what a list holds at first for old, even nothing', async () => {
+  const { embedded, alerts } = await startWatch();
+  const list = (...response: object[]) => ({ success: true, response });
+  fanslyTells(embedded, { answer: [notifications, { success: false }] });
+  fanslyTells(embedded, { answer: [notifications, {}, 500] });
+  fanslyTells(embedded, { answer: [notifications, list()] });
+  expect(alerts()).toHaveLength(0);
+  fanslyTells(embedded, { answer: [notifications, list(sale(5))] });
+  expect(alerts()).toHaveLength(1);
+  // Further down the list, and among the entries of one kind, it is all long ago.
+  fanslyTells(embedded, { answer: [notifications.replace('before=0', 'before=5'), list(sale(1, 20))] });
+  fanslyTells(embedded, { answer: [`${notifications}7`, list(sale(2, 30))] });
+  fanslyTells(embedded, { answer: [notifications, list(sale(6, 40), sale(5), sale(1, 20))] });
+  expect(alerts().map(({ amountCents }) => amountCents)).toEqual([1_500, 4_000]);
+});
+
+it('has the page read the price that a message on the socket lacks', async () => {
+  const { embedded, alerts } = await startWatch();
+  fanslyTells(embedded, { message: { serviceId: 9, event: { type: 1, notification: { id: '5' } } } });
+  expect(alerts()).toHaveLength(0);
+  expect(embedded.sent.at(-1)?.channel).toBe('dovra:purchase-probe');
+});
+
+it('watches each creator while somebody is signed in', async () => {
+  const { window, monitors, clock, health, platform } = await startWatch();
+  expect(monitors()).toHaveLength(0);
+  window.sends('sync:authenticated');
+  await clock.pass(0);
+  const [monitor] = monitors();
+  expect(monitor).toMatchObject({ url: 'https://fansly.com/notifications', partition: { name: partition } });
+  expect((await health()).liveMonitors).toMatchObject([{ creatorId: 7, connected: true }]);
+
+  await clock.pass(60_000);
+  expect(monitors()).toEqual([monitor]);
+  monitor!.emit('crashed', { reason: 'killed' });
+  await clock.pass(0);
+  expect(monitors()).toHaveLength(1);
+  expect(monitors()).not.toEqual([monitor]);
+
+  window.sends('sync:signed-out');
+  await clock.pass(60_000);
+  expect(monitors()).toHaveLength(0);
+  expect(platform.pages().every(({ observers }) => observers.size <= 1)).toBe(true);
+});
+
+it('loads a page again until it is there, one load at a time', async () => {
+  const { window, monitors, clock, platform, health } = await startWatch();
+  let loads = 0;
+  platform.on('page-created', ({ page }) => {
+    (page as FakePage).onLoad = () =>
+      ++loads < 3 ? { code: -105, description: 'ERR_NAME_NOT_RESOLVED' } : undefined;
+  });
+  window.sends('sync:authenticated');
+  await clock.pass(4_999);
+  expect(loads).toBe(1);
+  expect((await health()).liveMonitors[0]).toMatchObject({
+    connected: false,
+    lastError: 'ERR_NAME_NOT_RESOLVED (-105) https://fansly.com/notifications',
+  });
+  await clock.pass(10_000);
+  expect(loads).toBe(3);
+  expect((await health()).liveMonitors[0]).toMatchObject({ connected: true, lastError: '' });
+  expect(monitors()).toHaveLength(1);
+});
