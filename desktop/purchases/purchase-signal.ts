@@ -6,7 +6,6 @@ import {
   cleanPurchaseText,
   parsePurchaseText,
   purchaseTextHash,
-  TIP_WORDS,
   UNKNOWN_BUYER,
   type PurchaseSignal,
 } from '../../shared/fansly/purchase-text.ts';
@@ -133,7 +132,7 @@ function structuredSale(
   const currency = cleanPurchaseText(objectValue(record, CURRENCY) ?? 'USD', 8).toUpperCase();
   if (amountCents === 0 || !/^[A-Z]{3}$/.test(currency)) return null;
 
-  const kind = isTipType(type) ? 'tip' : 'purchase';
+  const kind = /(^|[_:\s-])tip/i.test(type) ? 'tip' : 'purchase';
   const action = kind === 'tip' ? 'sent a tip' : 'purchased content';
   const rawText = `${sale.buyer} ${action} for ${(amountCents / 100).toFixed(2)} ${currency}`;
   const id = cleanId(objectValue(record, EVENT_ID));
@@ -148,9 +147,6 @@ function structuredSale(
     fingerprint: `fansly:${id || purchaseTextHash(parts.join(':'))}`,
   };
 }
-
-/** A record of type "tip" is a tip as well, though no sentence says so in one word. */
-const isTipType = (type: string) => TIP_WORDS.test(type) || /(^|[_:\s-])tip($|[_:\s-])/i.test(type);
 
 /** Whether a message on the socket says that there is a new notification. It often lacks the price. */
 export function isFanslyNotificationCreatePayload(input: unknown): boolean {
