@@ -12,7 +12,6 @@ import { downloadCsv } from '../download.ts';
 import { IconDownload } from '../icons.ts';
 import { AnalyticsPage } from '../parts/analytics-page.tsx';
 import { DateField } from '../parts/fields.tsx';
-import { InfoMark } from '../parts/info-mark.tsx';
 import { Panel } from '../parts/panel.tsx';
 import { CreatorScopeChips } from '../parts/scope-chips.tsx';
 import { payoutState } from './payout-state.ts';
@@ -156,13 +155,6 @@ function Banner({ state, scope }: { state: State; scope: string }) {
   );
 }
 
-const Titled = ({ title, info }: { title: string; info: string }) => (
-  <>
-    {title}
-    <InfoMark label={title}>{info}</InfoMark>
-  </>
-);
-
 /** Opens in a window of its own, signed in as the creator's session there is. */
 const FanslyButton = ({ path, children }: { path: string; children: ReactNode }) => (
   <Button
@@ -199,7 +191,7 @@ function BalanceCard(props: { payouts: Payouts; state: State; isToday: boolean }
           'Detta är en prognos från synkade försäljningsdagar. Exakt uttagsbart belopp måste bekräftas av Fansly.',
         );
   return (
-    <Panel title={<Titled title={title} info={info} />}>
+    <Panel title={title} info={info}>
       <strong className={styles.amount}>{isConfirmed ? formatCents(availableCents, currency) : '—'}</strong>
       <p className={styles.line}>
         {currency}{' '}
@@ -243,21 +235,17 @@ function NextBalanceCard({ payouts, now }: { payouts: Payouts; now: number }) {
   ];
   return (
     <Panel
-      title={
-        <Titled
-          title={say('Next balance available', 'Nästa saldo blir tillgängligt')}
-          info={
-            holdDays === null
-              ? say(
-                  'Shown only after Fansly syncs an explicit release time; Dovra assumes no hold period.',
-                  'Visas först när Fansly har synkat en uttrycklig frigöringstid; Dovra antar ingen spärrtid.',
-                )
-              : say(
-                  `Based on Fansly's synced ${holdDays}-day hold period.`,
-                  `Baserat på Fanslys synkade spärrtid på ${holdDays} dagar.`,
-                )
-          }
-        />
+      title={say('Next balance available', 'Nästa saldo blir tillgängligt')}
+      info={
+        holdDays === null
+          ? say(
+              'Shown only after Fansly syncs an explicit release time; Dovra assumes no hold period.',
+              'Visas först när Fansly har synkat en uttrycklig frigöringstid; Dovra antar ingen spärrtid.',
+            )
+          : say(
+              `Based on Fansly's synced ${holdDays}-day hold period.`,
+              `Baserat på Fanslys synkade spärrtid på ${holdDays} dagar.`,
+            )
       }
     >
       <strong className={styles.amount}>{nextCents === null ? '—' : formatCents(nextCents, currency)}</strong>
@@ -306,15 +294,11 @@ function ScheduleCard({ payouts }: { payouts: Payouts }) {
   ];
   return (
     <Panel
-      title={
-        <Titled
-          title={say('Payout schedule', 'Utbetalningsschema')}
-          info={say(
-            'Always check the final schedule and rules directly in Fansly.',
-            'Kontrollera alltid den slutliga tidplanen och reglerna direkt i Fansly.',
-          )}
-        />
-      }
+      title={say('Payout schedule', 'Utbetalningsschema')}
+      info={say(
+        'Always check the final schedule and rules directly in Fansly.',
+        'Kontrollera alltid den slutliga tidplanen och reglerna direkt i Fansly.',
+      )}
     >
       <dl className={styles.rows}>
         {rows.map(([label, value]) => (
@@ -340,15 +324,11 @@ function LastPayoutCard({ payout }: { payout: Payout | undefined }) {
   const formats = useFormats();
   return (
     <Panel
-      title={
-        <Titled
-          title={say('Last payout', 'Senaste utbetalningen')}
-          info={say(
-            'Shown when a payout has been synced from Fansly.',
-            'Visas när en utbetalning har synkats från Fansly.',
-          )}
-        />
-      }
+      title={say('Last payout', 'Senaste utbetalningen')}
+      info={say(
+        'Shown when a payout has been synced from Fansly.',
+        'Visas när en utbetalning har synkats från Fansly.',
+      )}
     >
       {payout ? (
         <>
@@ -432,15 +412,11 @@ function MethodCard({ payouts: { method, account } }: { payouts: Payouts }) {
   const formats = useFormats();
   return (
     <Panel
-      title={
-        <Titled
-          title={say('Payout method', 'Utbetalningsmetod')}
-          info={say(
-            'Dovra only shows masked account details. Change your payout method in Fansly.',
-            'Dovra visar endast maskerade kontouppgifter. Ändra utbetalningsmetod i Fansly.',
-          )}
-        />
-      }
+      title={say('Payout method', 'Utbetalningsmetod')}
+      info={say(
+        'Dovra only shows masked account details. Change your payout method in Fansly.',
+        'Dovra visar endast maskerade kontouppgifter. Ändra utbetalningsmetod i Fansly.',
+      )}
     >
       <div>
         <b>{formats.method(method)}</b>
@@ -493,15 +469,11 @@ function Explainer() {
   ];
   return (
     <Panel
-      title={
-        <Titled
-          title={say('How payouts work', 'Så fungerar utbetalningar')}
-          info={say(
-            'A simple overview. Fansly is always the source of truth for final status.',
-            'En enkel översikt. Fansly är alltid källan för slutlig status.',
-          )}
-        />
-      }
+      title={say('How payouts work', 'Så fungerar utbetalningar')}
+      info={say(
+        'A simple overview. Fansly is always the source of truth for final status.',
+        'En enkel översikt. Fansly är alltid källan för slutlig status.',
+      )}
     >
       <ol className={styles.steps}>
         {steps.map(([title, text]) => (

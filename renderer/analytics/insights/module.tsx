@@ -23,12 +23,8 @@ export function InsightsModule({ insights, id, title, help, width, children }: I
   return (
     <Panel
       className={`${styles.module} ${expanded ? styles.full : width ? styles[width] : ''}`}
-      title={
-        <>
-          {title}
-          {help && <InfoMark label={title}>{help}</InfoMark>}
-        </>
-      }
+      title={title}
+      info={help}
       actions={
         <button
           type="button"
