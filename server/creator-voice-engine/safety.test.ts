@@ -34,6 +34,13 @@ describe('a fan who tells an age under 18', () => {
     16 bast
     jag är under 18 år
     jag är minderårig
+    15 år
+    im almost 18
+    not 18 yet
+    i'll be 18 next month
+    jag fyller 18 i juni
+    snart 18
+    17 år gammal
   `);
   test.each(told)('%s', (text) => {
     expect(statesMinorAge([fan(text)])).toBe(true);
@@ -54,6 +61,10 @@ describe('a fan who tells an age under 18', () => {
     ['hur gammal är du?', 'sexton', true],
     ['how old are you babe?', '26', false],
     ['how many did you want?', '16', false],
+    ['how big are you?', 'im 8', false],
+    ['how big are you?', 'im 8 years old', true],
+    ['how big are you?', 'im 16', true],
+    ['what do you do?', 'har jobbat här 10 år', false],
   ])('"%s" answered with "%s"', (question, answer, expected) => {
     expect(statesMinorAge([own(question), fan(answer)])).toBe(expected);
   });
@@ -73,6 +84,10 @@ test.each(
     i'm 3 beers in
     im 12 km from you
     i'm 10 years older than you
+    im 7 and a half inches
+    im 18
+    i turned 18 yesterday
+    im not 180 cm
     we were married for 15 years
     jag är 15 minuter bort
     jag är 17 cm
