@@ -212,6 +212,20 @@ test('a message that Fansly took but does not show yet is never sent again, not 
   expect(chat.chat.messages).toHaveLength(1);
 });
 
+test('a message that Fansly kept while it failed is found, and not sent again', async () => {
+  const chat = openChat();
+  const { stageComposer } = chat.load();
+  const script = chat.script();
+  const keep = ({ body }: { body: any }) => {
+    chat.world.write(chat.chat, chat.ada, body.content, { attachments: body.attachments });
+    return true;
+  };
+  chat.faults.answer('/message', { method: 'POST', status: 500, times: 1, when: keep });
+  expect(await chat.finish(stageComposer(script))).toMatchObject({ ok: false, reason: 'api_post_failed' });
+  expect(await chat.finish(stageComposer(script))).toMatchObject({ ok: true, mediaAttached: true });
+  expect(chat.chat.messages).toHaveLength(1);
+});
+
 test('a text goes into the composer once, and only while its chat is open', async () => {
   const chat = openChat();
   const { stageComposer } = chat.load();
@@ -251,6 +265,15 @@ test('the agent answers with one message, however often it tries', async () => {
   for (let tries = 0; tries < 12; tries += 1) await send();
   expect(await send()).toMatchObject({ ok: true, alreadyDelivered: true });
   expect(ours()).toBe(1);
+});
+
+test('the agent writes to no chat of somebody else', async () => {
+  const chat = openChat();
+  const kim = chat.world.openChat(chat.ada, chat.world.addFan({ username: 'kim' }));
+  const { sendOndiActionToFansly } = chat.load();
+  const misled = { ...chat.reply, groupId: kim.groupId };
+  expect(await chat.finish(sendOndiActionToFansly(misled))).toMatchObject({ reason: 'invalid_ondi_action' });
+  expect(kim.messages).toEqual([]);
 });
 
 test('an offer counts as sent only with its media', async () => {

@@ -59,7 +59,7 @@ export async function sendThroughApi(
     mediaAttached: arrived,
     priceSet,
     textFilled: arrived && text !== '',
-    sent: ['accepted', 'confirmed'].includes(attempt.state()),
+    sent: !['unsent', 'refused'].includes(attempt.state()),
     steps: [{ step: 'attach_paid_media', ...result }],
   };
 }

@@ -45,7 +45,7 @@ export async function sendViaFanslyComposerDom(
   const before = new Set(composerThumbnails(document));
   const hasMedia = paidMedia.length + previewMedia.length > 0;
 
-  /** In another chat there is nothing to clear. */
+  /** In another chat nothing is touched. What may have come along there is known by its place. */
   const clearMessage = () =>
     within(BUDGETS_MS.clearing, undefined, (hands) => needs.leftovers.clear(hands, before)).catch(
       () => undefined,
@@ -83,6 +83,7 @@ export async function sendViaFanslyComposerDom(
     const report = await within(BUDGETS_MS[mode], late, (hands) =>
       attachVaultMediaItems({ ...needs, hands }, media, mode, mode === 'paid' ? priceCents : 0),
     );
+    needs.leftovers.watch(document, before);
     steps.push({ step: `attach_${mode}_media`, ...report, viaDom: true });
     const isAttached = report.attached === requested && report.uploaded && report.thumbnailsVisible !== 0;
     if (!isAttached) throw new StageStop(report.reason ?? `${mode}_media_attach_failed`);
@@ -122,9 +123,13 @@ export async function sendViaFanslyComposerDom(
 
   async function confirm(sent: SentMessage): Promise<StageResult> {
     const delivery = await needs.checks.verifySentMessageDelivery(sent, options);
-    if (delivery.ok) attempt.note({ state: 'confirmed', sent });
-    // A message that Fansly refused still stands in the composer.
-    else await clearMessage();
+    if (delivery.ok) {
+      attempt.note({ state: 'confirmed', sent });
+      needs.leftovers.forget();
+    } else {
+      // A message that Fansly refused still stands in the composer.
+      await clearMessage();
+    }
     return {
       ok: delivery.ok,
       staged: delivery.ok,

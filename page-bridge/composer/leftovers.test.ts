@@ -7,7 +7,7 @@ import { createLeftovers } from './leftovers.ts';
 import { composerThumbnails } from './thumbnails.ts';
 
 /** A failed staging has added two media to a message above which the chat shows a picture. */
-async function clear(removeButton: string) {
+async function clear(removeButton: string, requireSameChat = () => {}) {
   const clock = fakeClock();
   const document = layOutPage(`
     <main><img id="chat" at="500 600 80 80"></main>
@@ -24,9 +24,10 @@ async function clear(removeButton: string) {
     clock,
     shell: { request: async () => ({ ok: false }) },
     signal: new AbortController().signal,
-    requireSameChat: () => undefined,
+    requireSameChat,
   });
-  await Promise.all([leftovers.clear(hands, before), clock.pass(5_000)]);
+  leftovers.watch(document, before);
+  await Promise.all([leftovers.clear(hands, before).catch(() => undefined), clock.pass(5_000)]);
   return { leftovers, document, strip };
 }
 
@@ -39,8 +40,15 @@ test('media of a failed staging are taken out of the message, and the chat’s o
   expect(leftovers.show(document)).toBe(false);
 });
 
-test('media that can’t be taken out are known until they are gone', async () => {
-  const { leftovers, document, strip } = await clear('');
+const movedOn = () => {
+  throw new Error('chat_changed');
+};
+
+test.each([
+  ['have no button for it', undefined],
+  ['may have come along into another chat', movedOn],
+])('media that %s are known until they are gone', async (_case, requireSameChat) => {
+  const { leftovers, document, strip } = await clear('', requireSameChat);
   expect(leftovers.show(document)).toBe(true);
   strip.replaceChildren();
   expect(leftovers.show(document)).toBe(false);

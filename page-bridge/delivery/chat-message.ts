@@ -59,7 +59,8 @@ export async function postFanslyChatMessage(
     // A gateway's own page, or an answer that can't be read, tells nothing about the message behind it.
     if (payload === null && (status < 400 || status > 500))
       return { ...answer, outcome: 'unknown', ...nothing };
-    attempt.note({ state: status < 500 ? 'unsent' : 'refused' });
+    // A server that failed may have kept the message, so it is looked for before the same goes out again.
+    attempt.note(status < 500 ? { state: 'unsent' } : { state: 'refused', sent });
     return { ...answer, outcome: 'refused', ...nothing };
   }
   const message = recordOf(answer.payload?.response);

@@ -2,6 +2,7 @@
  * Sends what the agent has decided on into the fan's chat. The agent works unattended and tries again what failed, so
  * each send first looks whether an earlier one has arrived after all.
  */
+import type { ChatIdentities } from '../chat/identities.ts';
 import { firstText } from '../chat/messaging-groups.ts';
 import { mediaKey, readMedia, readPrice } from '../vault/media-reference.ts';
 import type { PageContext } from '../context.ts';
@@ -32,6 +33,7 @@ interface OndiSendNeeds extends Pick<PageContext, 'clock'> {
   requests: FanslyRequests;
   checks: DeliveryChecks;
   findSessionProblem: FindSessionProblem;
+  fetchMessagingPartnerAccountId: ChatIdentities['fetchMessagingPartnerAccountId'];
   attachMediaViaFanslyApi: AttachMediaViaFanslyApi;
 }
 
@@ -58,6 +60,7 @@ export function createOndiSend({
   requests,
   checks,
   findSessionProblem,
+  fetchMessagingPartnerAccountId,
   attachMediaViaFanslyApi,
 }: OndiSendNeeds): (fields: JobFields) => Promise<OndiSendResult> {
   return async (fields) => {
@@ -73,6 +76,9 @@ export function createOndiSend({
   async function sendOndiActionToFansly(action: Action, attempt: SendAttempt): Promise<OndiSendResult> {
     const problem = await findSessionProblem();
     if (problem) return failed(action, problem);
+    const partner = await fetchMessagingPartnerAccountId(action.groupId, { priority });
+    // The chat of somebody else.
+    if (partner && partner !== action.fanAccountId) return failed(action, 'invalid_ondi_action');
 
     const chat = await requests.readMessages(action.groupId, { priority });
     const messageId = chat && findSameMessage(chat, action, clock.millis());
