@@ -39,6 +39,16 @@ it('reads 250 media in few requests, and answers a second call from what it has'
   expect(log.all).toEqual([]);
 });
 
+it('takes no vault for whole whose reading a reload has cut off', async () => {
+  const { vault, finish, openPage, clock, log } = openVault();
+  void vault.syncVaultLibraryNow();
+  while (log.to('/media/vaultnew').length < 2) await clock.pass(500);
+  const reloaded = createVault(openPage());
+  expect(reloaded.readVaultSnapshot().items.length).toBeLessThan(250);
+  const answer = await finish(reloaded.syncVaultLibraryNow());
+  expect([answer.source, answer.items.length]).toEqual(['fansly_all', 250]);
+});
+
 it('reads again after some minutes, also when a lookup has touched the snapshot meanwhile', async () => {
   const { vault, finish, clock, ada } = openVault(3);
   await finish(vault.syncVaultLibraryNow());

@@ -53,14 +53,11 @@ export function createVault({ clock, storage, site, gateway }: VaultNeeds): Vaul
   const store = createVaultStore({ clock, storage });
   const { readVaultSnapshot, writeVaultSnapshot, clearVaultSnapshot } = store;
   const ingestVaultApi = createVaultFeed(store);
-  /** When this page has begun to read the whole vault; 0 after a reading with gaps. */
-  let readWholeAt: number | null = null;
+  /** When this page has begun to read the whole vault; 0 after a load, which may have cut a reading off, or with gaps. */
+  let readWholeAt = 0;
 
   /** Other requests add to the snapshot now and then, which makes it no fresher. */
-  function isFresh({ syncedAt }: VaultSnapshot) {
-    const readAt = readWholeAt ?? Date.parse(syncedAt ?? '');
-    return clock.millis() - readAt < FRESH_MS;
-  }
+  const isFresh = () => clock.millis() - readWholeAt < FRESH_MS;
 
   /** A snapshot that has stopped to grow, if there is one in time. */
   async function waitForPassiveVaultSnapshot(): Promise<VaultSnapshot | null> {
@@ -70,8 +67,7 @@ export function createVault({ clock, storage, site, gateway }: VaultNeeds): Vaul
     while (clock.millis() < deadline) {
       const snapshot = readVaultSnapshot();
       const { albums, items } = snapshot;
-      const now =
-        albums.length && items.length && isFresh(snapshot) ? `${albums.length}:${items.length}` : '';
+      const now = albums.length && items.length && isFresh() ? `${albums.length}:${items.length}` : '';
       if (now !== signature) since = clock.millis();
       else if (now && clock.millis() - since >= STABLE_MS) return snapshot;
       signature = now;
