@@ -154,6 +154,20 @@ test('a scan with chats that could not be read is not the end of the history', a
 });
 
 test.each([
+  ['that the service failed to record come again', 500, 50],
+  ['that it refuses hold nothing up', 400, 75],
+])('purchases of a scan %s', async (_case, status, nextGroupOffset) => {
+  const { service, to } = recorder();
+  const window = await createTestApp({
+    service: (url, request) =>
+      url.pathname === '/api/internal/purchase' ? Response.json({}, { status }) : service(url, request),
+  }).open();
+  doesJob(open(window, 1), 'revenue-lab-scan', () => ({ ...scanned, purchases: [purchase] }));
+  await window.page.asks('fansly:revenue-lab-scan', { creatorId: 1, groupOffset: 50 });
+  expect(to(scanState)).toMatchObject([{ nextGroupOffset }]);
+});
+
+test.each([
   ['the page itself', {}, { x: 10.4, y: undefined }, { ok: true, x: 10, y: 0 }, [{ x: 10, y: 0 }]],
   ['a point that is none', {}, { x: 'left', y: 1 }, { ok: false, reason: 'bad_coords' }, []],
   [

@@ -28,6 +28,9 @@ const ppvPurchase = z.looseObject({
   fan: z.unknown().optional(),
 });
 
+/** The service will never take this purchase. After any other failure it may. */
+export class PurchaseRefused extends Error {}
+
 /** Answers what the service made of it. Fails when the service refuses it. */
 export type PersistRevenueLabPurchase = (
   creatorId: number,
@@ -37,7 +40,9 @@ export type PersistRevenueLabPurchase = (
 export const createPurchaseImport =
   (service: Pick<ServiceClient, 'post'>): PersistRevenueLabPurchase =>
   async (creatorId, purchase) => {
-    const { media = {}, ...sold } = ppvPurchase.parse(purchase);
+    const { success, data } = ppvPurchase.safeParse(purchase);
+    if (!success) throw new PurchaseRefused('malformed purchase');
+    const { media = {}, ...sold } = data;
     const { ok, status, body } = await service.post('/api/internal/purchase', {
       creatorId,
       type: 'purchase',
@@ -57,6 +62,7 @@ export const createPurchaseImport =
       chatGroupId: sold.groupId,
       fan: sold.fan,
     });
+    if (status >= 400 && status < 500) throw new PurchaseRefused(`purchase import HTTP ${status}`);
     if (!ok) throw new Error(`purchase import HTTP ${status}`);
     return body;
   };

@@ -10,7 +10,7 @@ import type { WindowChannels } from '../window/channels.ts';
 import { flag, text, within } from '../window/fields.ts';
 import type { FindFanslyPage } from './find-page.ts';
 import type { DoPageWork } from './page-work.ts';
-import type { PersistRevenueLabPurchase } from './purchase-import.ts';
+import { PurchaseRefused, type PersistRevenueLabPurchase } from './purchase-import.ts';
 
 const IMPORTS_AT_ONCE = 8;
 
@@ -66,10 +66,10 @@ export function answerPurchaseScans(channels: WindowChannels, options: ScanOptio
   }
 
   async function store(creatorId: number, scan: z.infer<typeof scanResult>): Promise<PageOperationResult> {
-    const { imported, matched, ...found } = await importAll(creatorId, scan.purchases);
+    const { imported, matched, unsaved, ...found } = await importAll(creatorId, scan.purchases);
     const scannedAt = scan.scannedAt ?? clock.now();
-    // Chats that could not be read are read again with the next scan, or their purchases would be lost for good.
-    const complete = scan.groupsFailed === 0;
+    // What could not be read or recorded comes again with the next scan, or those purchases would be lost for good.
+    const complete = scan.groupsFailed === 0 && unsaved === 0;
     const nextGroupOffset = complete ? scan.nextGroupOffset : scan.groupOffset;
 
     const state = await service.post('/api/internal/revenue-lab/scan-state', {
@@ -104,12 +104,15 @@ export function answerPurchaseScans(channels: WindowChannels, options: ScanOptio
   }
 
   async function importAll(creatorId: number, purchases: readonly unknown[]) {
-    const totals = { imported: 0, matched: 0, agencyId: 0 };
+    const totals = { imported: 0, matched: 0, unsaved: 0, agencyId: 0 };
     for (let start = 0; start < purchases.length; start += IMPORTS_AT_ONCE) {
       const batch = purchases.slice(start, start + IMPORTS_AT_ONCE);
       const answers = await Promise.allSettled(batch.map((purchase) => persistPurchase(creatorId, purchase)));
       for (const answer of answers) {
-        if (answer.status === 'rejected') continue;
+        if (answer.status === 'rejected') {
+          if (!(answer.reason instanceof PurchaseRefused)) totals.unsaved += 1;
+          continue;
+        }
         const { inserted, ppvAttribution, creator } = answer.value;
         if (inserted === true) totals.imported += 1;
         if (ppvAttribution) totals.matched += 1;

@@ -1,6 +1,7 @@
 /** What one fan has spent with the creator, as Fansly's ledger and the open chat prove it. */
 import { buildFanslyFanEarningsContext, type FanEarningsContext } from '../../shared/fansly/fan-earnings.ts';
 import { normalizeFanslyAccountId } from '../../shared/fansly/profile-links.ts';
+import type { ChatIdentities } from '../chat/identities.ts';
 import type { OpenChat } from '../chat/open-chat.ts';
 import type { PageContext } from '../context.ts';
 import type { Gateway } from '../gateway/gateway.ts';
@@ -14,6 +15,7 @@ const FAN_EARNINGS_CACHE_MS = 30_000;
 type FanEarningsAnswer = FanEarningsContext | { ok: false; reason: string };
 
 interface EarningsNeeds extends Pick<PageContext, 'clock'> {
+  identities: Pick<ChatIdentities, 'all'>;
   gateway: Pick<Gateway, 'readFanslyApiHeaders' | 'hasAuthorization'>;
   openChat: OpenChat;
   readFanEarningsPages: ReadFanEarningsPages;
@@ -21,18 +23,26 @@ interface EarningsNeeds extends Pick<PageContext, 'clock'> {
 }
 
 export function createFanEarnings(needs: EarningsNeeds): (fields: JobFields) => Promise<FanEarningsAnswer> {
-  const { clock, gateway, openChat, readFanEarningsPages, loadFanslyPurchasedPpvs } = needs;
+  const { clock, gateway, identities, openChat, readFanEarningsPages, loadFanslyPurchasedPpvs } = needs;
   const cache = new Map<string, { cachedAt: number; result: FanEarningsContext }>();
+
+  /** The open chat, unless the fan is known to write in another: the user may have moved on meanwhile. */
+  function chatWith(platformFanId: string): string {
+    const openGroupId = openChat.resolveActiveGroupId();
+    const chats = [...identities.all()].filter(({ accountId }) => accountId === platformFanId);
+    return chats.length === 0 || chats.some(({ groupId }) => groupId === openGroupId) ? openGroupId : '';
+  }
 
   async function read(platformFanId: string, { handle, displayName, avatarUrl }: JobFields) {
     if (!gateway.hasAuthorization()) return refusal('fansly_session_not_authenticated');
     const headers = gateway.readFanslyApiHeaders();
-    const groupId = openChat.resolveActiveGroupId();
-    const [earnings, mediaPurchases] = await Promise.all([
+    const groupId = chatWith(platformFanId);
+    const [earnings, ppvs] = await Promise.all([
       readFanEarningsPages(platformFanId, headers),
       // The earnings stand without the messages that explain them.
       groupId ? loadFanslyPurchasedPpvs(groupId, platformFanId, headers).catch(() => []) : [],
     ]);
+    const mediaPurchases = ppvs.map((purchase) => ({ ...purchase, groupId }));
     const fan = { platformFanId, handle, displayName, avatarUrl };
     const fetchedAt = clock.now();
     const result = buildFanslyFanEarningsContext({ ...fan, ...earnings, mediaPurchases, fetchedAt });

@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { priced } from '../../testing/fansly-site/creator.ts';
 import type { Account } from '../../testing/fansly-site/records.ts';
 import { fanslyApi } from '../testing/fansly-api.ts';
+import { createChatIdentities } from '../chat/identities.ts';
 import { createAgentInbox } from './agent-inbox.ts';
 import { createReadFanEarningsPages } from './earnings-pages.ts';
 import { createFanEarnings } from './fan-earnings.ts';
@@ -13,7 +14,9 @@ const minute = 60_000;
 
 function start() {
   const fansly = fanslyApi();
-  const page = { ...fansly.openPage(), openChat: { resolveActiveGroupId: () => fansly.chat.groupId } };
+  const opened = fansly.openPage();
+  const identities = createChatIdentities({ ...opened, isMessagesView: () => true });
+  const page = { ...opened, identities, openChat: { resolveActiveGroupId: () => fansly.chat.groupId } };
   const loadFanslyPurchasedPpvs = createPpvHistory({
     ...page,
     readThumbnail: async () => ({ url: 'data:image/jpeg;base64,', kind: 'image' }),
@@ -42,6 +45,7 @@ function start() {
     ...fansly,
     addChat,
     sell,
+    identities,
     fanEarnings: createFanEarnings({ ...page, readFanEarningsPages, loadFanslyPurchasedPpvs }),
     ppvScan: createPpvScan({ ...page, loadFanslyPurchasedPpvs }),
     inbox: createAgentInbox(page).scanFanslyOndiConversations,
@@ -59,12 +63,24 @@ describe("a fan's earnings", () => {
       ok: true,
       fan: { platformFanId: sam.id, handle: '@sam', totalSpendCents: 2_000 },
       totals: { media_set: 1_500, tip: 500, netTotalCents: 1_600 },
-      mediaPurchases: [{ amountCents: 1_500, netAmountCents: 1_200, media: { itemCount: 3 } }],
+      mediaPurchases: [
+        { amountCents: 1_500, netAmountCents: 1_200, groupId: chat.groupId, media: { itemCount: 3 } },
+      ],
     });
     const [purchase] = result.ok ? result.mediaPurchases : [];
     expect(purchase!.media.items).toHaveLength(3);
     expect(purchase!.media.thumbnailUrl).toMatch(/^data:image/);
     expect(JSON.stringify(purchase)).not.toContain('Candidates');
+  });
+
+  it('are not explained by the chat of another fan', async () => {
+    const { fanEarnings, finish, ada, identities, addChat, sell, chat } = start();
+    const kim = addChat('kim');
+    sell(chat, 1_500);
+    ada.earn('media', kim.fan, 1_500);
+    await finish(identities.refreshMessagingIdentities());
+    const result = await finish(fanEarnings({ platformFanId: kim.fan.id }));
+    expect(result).toMatchObject({ totals: { media: 1_500 }, mediaPurchases: [] });
   });
 
   it('are read once for all who ask, whole, and stand without the chat', async () => {
