@@ -11,6 +11,7 @@ async function startAgent() {
   const cloud = await startCloudStandIn();
   onTestFinished(() => cloud.stop());
   const app = await startAppOnFansly({
+    screens: true,
     env: {
       ...cloud.env,
       DOVRA_AGENT_PILOT_HANDLE: 'creator1',

@@ -5,7 +5,12 @@ import type { Environment } from './environment.ts';
 import { createPurchaseChime } from './live/chime.ts';
 import { createNotices, type Notices } from './live/notices.ts';
 import { joinRealtime, type RealtimeHandlers } from './live/realtime.ts';
-import { createDiagnosticsReporter, platformName, watchForFaults } from './live/telemetry.ts';
+import {
+  createDiagnosticsReporter,
+  platformName,
+  watchForFaults,
+  type ReportDiagnostics,
+} from './live/telemetry.ts';
 import { watchForUpdates } from './live/update-checks.ts';
 import { whileSignedIn } from './live/while-signed-in.ts';
 import { keepAccountLanguage } from './state/account-language.ts';
@@ -30,6 +35,7 @@ export interface AppWindow {
   workspace: Workspace;
   sync: CreatorSync;
   notices: Notices;
+  report: ReportDiagnostics;
   /** Finishes a sign-in, a registration or an accepted invitation: the page starts anew, signed in. */
   completeSignIn(payload: AuthPayload): void;
 }
@@ -60,6 +66,14 @@ export function createAppWindow(environment: Environment, theme: Theme): AppWind
     },
   });
   keepAccountLanguage(service, session, preferences);
+  const report = createDiagnosticsReporter(
+    service,
+    platformName(environment.navigator),
+    () => preferences.state.getState().appVersion,
+    () =>
+      session.state.getState().auth.authenticated &&
+      preferences.state.getState().features.diagnosticsTelemetry,
+  );
 
   return {
     environment,
@@ -70,6 +84,7 @@ export function createAppWindow(environment: Environment, theme: Theme): AppWind
     preferences,
     navigation,
     workspace,
+    report,
     sync: createCreatorSync(bridge, clock, workspace),
     notices: createNotices(
       bridge,
@@ -119,15 +134,7 @@ export function startAppWindow(app: AppWindow, groups: readonly ScreenGroup[], w
   });
   announceCreatorSwitches(app);
 
-  const isShared = () =>
-    session.state.getState().auth.authenticated && preferences.state.getState().features.diagnosticsTelemetry;
-  const report = createDiagnosticsReporter(
-    service,
-    platformName(window.navigator),
-    () => preferences.state.getState().appVersion,
-    isShared,
-  );
-  watchForFaults(window, service, () => navigation.state.getState().view, report);
+  watchForFaults(window, service, () => navigation.state.getState().view, app.report);
 
   session.start();
 }

@@ -8,6 +8,7 @@ export interface Environment {
   clock: Clock;
   memory: MemoryStorage;
   bridge: DesktopBridge;
+  navigator: Pick<Navigator, 'platform' | 'userAgent'>;
   page: Page;
 }
 
@@ -19,12 +20,13 @@ export interface Page {
 }
 
 export function browserEnvironment(window: Window): Environment {
-  const { location, history } = window;
+  const { location, history, navigator } = window;
   return {
     fetch: (input, init) => window.fetch(input, init),
     clock: systemClock,
     memory: createMemoryStorage(window),
     bridge: (window as { crmDesktop?: DesktopBridge }).crmDesktop ?? {},
+    navigator,
     page: {
       reload: () => location.reload(),
       leaveFor(address) {

@@ -1,11 +1,34 @@
-import type { CreateScreenGroup } from '../shell/screen-group.ts';
+import { createElement } from 'react';
+import { useStore } from 'zustand';
+import { lazyScreen, type CreateScreenGroup } from '../shell/screen-group.ts';
+import { CountBadge } from '../shell/ui/count-badge.tsx';
+import { createDesk } from './fansly/desk.ts';
+import { FanslyRailLogo } from './pages/fansly-mark.tsx';
+import { unreadTotal } from './pages/page-state.ts';
 import { createScriptList } from './scripts/script-list.ts';
+import { ScriptSendToast } from './sending/script-toast.tsx';
 
 /** The creators' Fansly pages, the scripts that are sent in their chats, and the creators themselves. */
 export const workspaceScreens: CreateScreenGroup = (app) => {
   const scripts = createScriptList(app);
+  const desk = createDesk(app, scripts);
   return {
-    views: [],
-    whileSignedIn: () => scripts.follow(),
+    views: [
+      {
+        id: 'fansly',
+        label: ['Fansly', 'Fansly'],
+        Icon: FanslyRailLogo,
+        Screen: lazyScreen(() => import('./fansly/fansly-workspace.tsx'), { desk }),
+        Badge: () => createElement(CountBadge, { count: useStore(desk.pages.states, unreadTotal) }),
+        needsCreator: true,
+        staysMounted: true,
+      },
+    ],
+    overlays: [() => createElement(ScriptSendToast, { toast: desk.sender.toast })],
+    realtime: { 'fan:update': () => desk.history.refresh() },
+    whileSignedIn() {
+      const stops = [scripts.follow(), desk.start()];
+      return () => stops.forEach((stop) => stop());
+    },
   };
 };

@@ -40,6 +40,8 @@ interface Options {
   userData?: string;
   /** Settings of the shell and the service. */
   env?: Record<string, string>;
+  /** The window shows the app's own screens, with the creators' pages in them. Otherwise a test embeds what it needs. */
+  screens?: boolean;
 }
 
 export interface AppOnFansly {
@@ -59,6 +61,7 @@ const pageBridge: FanslyPageScript = { source: bridge, address: 'file:///page-br
 
 export async function startAppOnFansly(options: Options = {}): Promise<AppOnFansly> {
   const { creators: wanted = 1, script = pageBridge, userData = temporaryFolder(), env } = options;
+  const { screens = false } = options;
   const site = await startFanslySite();
   onTestFinished(() => site.close());
   const service = await startTestService({ clock: runningClock(), http: site.fetch, env });
@@ -89,7 +92,7 @@ export async function startAppOnFansly(options: Options = {}): Promise<AppOnFans
     }),
   );
   await window.run(`void (document.cookie = 'crm_session=${owner.token}; path=/')`);
-  await window.load(service.baseUrl);
+  await window.load(screens ? service.baseUrl : `${service.baseUrl}/?marketingPreview`);
 
   return { site, service, owner, creators, platform, window, embed, quit: () => app.quit() };
 

@@ -96,7 +96,10 @@ export class ChromiumPage extends Emitter<InnerPageEvents> implements HiddenPage
         worldName: `${WORLD}-keys`,
       }),
       // The window's own page hears the truth about its focus, and shows less while nobody looks. Others work on.
-      this.kind !== 'window' && session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+      // Where it paints nothing or only a veil, the embedded pages below it are seen.
+      this.kind === 'window'
+        ? session.send('Emulation.setDefaultBackgroundColorOverride', { color: { r: 0, g: 0, b: 0, a: 0 } })
+        : session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
       viewport &&
         session.send('Emulation.setDeviceMetricsOverride', {
           ...viewport,

@@ -276,3 +276,25 @@ test('an embedded page may copy, may not ask for permissions, and asks questions
   expect(text).toContain(new URL(url('page')).host);
   expect(await answer).toBe(true);
 });
+
+test('an embedded page is seen through a veil over the window', async () => {
+  const url = await serve({
+    '/': (_request, response) =>
+      response.writeHead(200, html).end(`
+        <div style="position: fixed; z-index: 9; inset: 0; background: rgb(0 0 0 / 50%)"></div>
+        <dovra-page src="${url('page', '/page')}" partition="persist:a"
+          style="position: fixed; inset: 0"></dovra-page>`),
+    '/page': (_request, response) => response.writeHead(200, html).end('<body style="background: #f00">'),
+  });
+  const window = await openWindow(await startPlatform(), url('app'));
+  const middle = async () => {
+    const picture = Buffer.from(await window.capture()).toString('base64');
+    return window.page.run(`(async () => {
+      const picture = await createImageBitmap(await (await fetch('data:image/png;base64,${picture}')).blob());
+      const canvas = new OffscreenCanvas(1, 1).getContext('2d');
+      canvas.drawImage(picture, -picture.width / 2, -picture.height / 2);
+      return canvas.getImageData(0, 0, 1, 1).data.slice(0, 3).join();
+    })()`);
+  };
+  await vi.waitFor(async () => expect(await middle()).toMatch(/^12[78],0,0$/), 10_000);
+});

@@ -41,6 +41,7 @@ export function createPreview(creates: readonly CreateScreenGroup[], query: URLS
     clock: systemClock,
     memory,
     bridge: {},
+    navigator: { platform: '', userAgent: '' },
     page: { reload() {}, leaveFor() {}, onOnline: () => () => {} },
   };
   const real = createAppWindow(environment, query.get('theme') === 'light' ? 'light' : 'dark');

@@ -6,7 +6,9 @@ import type { ScriptMediaItem, ScriptRow } from '../../../shared/scripts.ts';
 
 export interface OpenChat {
   creatorId: number;
-  /** Tells chats apart: the creator and the fan's account, or the fan's handle while the account is unknown. */
+  /** Fansly's message group; empty while the page hasn't told it. */
+  groupId: string;
+  /** Tells fans apart: the creator and the fan's account, or the fan's handle while the account is unknown. */
   key: string;
   fan: {
     /** Fansly's account id; empty until the page has told it. */
@@ -32,9 +34,9 @@ export type SendScript = (draft: ScriptDraft) => Promise<boolean>;
 export interface ChatScriptsPanelProps {
   chat: OpenChat;
   /** Opens the send preview. */
-  onPick(script: ScriptRow): void;
+  onPick: (script: ScriptRow) => void;
   /** Leads to the scripts workspace. */
-  onMore(): void;
+  onMore: () => void;
 }
 
 export interface ScriptSendPreviewProps {
@@ -42,5 +44,5 @@ export interface ScriptSendPreviewProps {
   script: ScriptRow;
   send: SendScript;
   /** The sender calls it too, as soon as the staging has begun. */
-  onClose(): void;
+  onClose: () => void;
 }

@@ -1,0 +1,61 @@
+import type { ReactNode } from 'react';
+import { useTexts } from '../../shell/texts/texts.tsx';
+import { IconFileText } from '../../shell/ui/icons.ts';
+import styles from './chat-tools.module.css';
+import { EmojiPicker } from './emoji-picker.tsx';
+import type { Emojis } from './emojis.ts';
+
+export type ChatTool = 'scripts' | 'emojis';
+
+interface ChatToolsProps {
+  offers: Record<ChatTool, boolean>;
+  /** Where the page's message field is, as far as it is known. */
+  composer: { top?: number; viewportHeight?: number };
+  open: ChatTool | null;
+  onOpen: (tool: ChatTool | null) => void;
+  emojis: Emojis;
+  scriptsPanel: ReactNode;
+}
+
+/** What floats beside the message field of an open chat. */
+export function ChatTools({ offers, composer, open, onOpen, emojis, scriptsPanel }: ChatToolsProps) {
+  const { t, say } = useTexts();
+  if (!offers.scripts && !offers.emojis) return null;
+  const toggle = (tool: ChatTool) => onOpen(open === tool ? null : tool);
+  return (
+    <div
+      className={styles.tools}
+      style={{ top: chatToolsTop(composer) }}
+      onKeyDown={({ key }) => key === 'Escape' && onOpen(null)}
+    >
+      {offers.scripts && (
+        <button
+          type="button"
+          title={t('scripts')}
+          aria-expanded={open === 'scripts'}
+          onClick={() => toggle('scripts')}
+        >
+          <IconFileText size={15} aria-hidden="true" />
+          {t('scripts')}
+        </button>
+      )}
+      {offers.emojis && (
+        <button
+          type="button"
+          title={t('emojis')}
+          aria-label={say('Open emoji picker', 'Öppna emojiväljaren')}
+          aria-expanded={open === 'emojis'}
+          onClick={() => toggle('emojis')}
+        >
+          ☺
+        </button>
+      )}
+      {open === 'scripts' && offers.scripts && scriptsPanel}
+      {open === 'emojis' && offers.emojis && <EmojiPicker emojis={emojis} />}
+    </div>
+  );
+}
+
+/** Level with the message field, and always within the page. */
+export const chatToolsTop = ({ top = Infinity, viewportHeight = 720 }: ChatToolsProps['composer']): number =>
+  Math.max(12, Math.min(top - 48, viewportHeight - 100));

@@ -1,0 +1,81 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { AppWindow } from '../../shell/app-window.ts';
+import { createEmojis, type Emojis } from '../chat-tools/emojis.ts';
+import { createFanHistory, type FanHistory } from '../history/fan-history.ts';
+import { createFront, type Front } from '../pages/front.ts';
+import { createFanslyPages, type FanslyPages } from '../pages/pages.ts';
+import { fanslySnapshotPollEffect } from '../pages/probe.ts';
+import type { ScriptList } from '../scripts/script-list.ts';
+import { createScriptSender, type ScriptSender } from '../sending/script-sender.ts';
+
+/** What the workspace remembers while other views show. */
+export interface DeskState {
+  search: string;
+  menuOpen: boolean;
+  /** The section last chosen in the menu. */
+  lastSection: string;
+  onlineFansOpen: boolean;
+  historyCollapsed: boolean;
+  /** At most one of them is open. */
+  chatTool: 'scripts' | 'emojis' | null;
+}
+
+/** Where staff work in the creators' Fansly pages: the pages, the chat in front, and what helps in it. */
+export interface Desk {
+  pages: FanslyPages;
+  front: StoreApi<Front>;
+  history: FanHistory;
+  sender: ScriptSender;
+  emojis: Emojis;
+  state: StoreApi<DeskState>;
+  start(): () => void;
+}
+
+export function createDesk(app: AppWindow, scripts: ScriptList): Desk {
+  const { navigation, preferences, environment } = app;
+  const pages = createFanslyPages(app);
+  const front = createFront(app, pages);
+  const history = createFanHistory(app, front);
+  const state = createStore<DeskState>(() => ({
+    search: '',
+    menuOpen: false,
+    lastSection: 'home',
+    onlineFansOpen: false,
+    historyCollapsed: false,
+    chatTool: null,
+  }));
+
+  /** In the workspace there is always one creator whose page is in front. */
+  const chooseCreator = () => {
+    const { view, activeCreatorId } = navigation.state.getState();
+    const { creatorId } = front.getState();
+    if (view === 'fansly' && activeCreatorId === 'all' && creatorId) navigation.selectCreator(creatorId);
+  };
+  const closeChatTool = () => {
+    const { chatTool } = state.getState();
+    const { chatScriptsButton, chatEmojiButton } = preferences.state.getState().features;
+    const isOffered = chatTool === 'scripts' ? chatScriptsButton : chatEmojiButton;
+    if (chatTool && !(isOffered && front.getState().chat)) state.setState({ chatTool: null });
+  };
+
+  return {
+    pages,
+    front,
+    history,
+    sender: createScriptSender(app, { pages, front, scripts }),
+    emojis: createEmojis(app, pages, front),
+    state,
+    start() {
+      chooseCreator();
+      const stops = [
+        navigation.state.subscribe(chooseCreator),
+        front.subscribe(chooseCreator),
+        front.subscribe(closeChatTool),
+        preferences.state.subscribe(closeChatTool),
+        history.start(),
+      ];
+      if (environment.bridge.webviewPreloadPath) stops.push(fanslySnapshotPollEffect(app, pages, front));
+      return () => stops.forEach((stop) => stop());
+    },
+  };
+}

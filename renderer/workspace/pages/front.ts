@@ -1,0 +1,56 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { CreatorWithStats } from '../../../shared/creators.ts';
+import { creatorPartitionName, sessionNamespace } from '../../../shared/fansly/partitions.ts';
+import type { AppWindow } from '../../shell/app-window.ts';
+import { creatorSets } from '../../shell/state/creator-sets.ts';
+import type { OpenChat } from '../scripts/chat-scripts.ts';
+import { readOpenChat } from './open-chat.ts';
+import type { FanslyPages } from './pages.ts';
+
+export interface Front {
+  /** Whose page is in front; 0 without one. */
+  creatorId: number;
+  /** The chat that is open in it. The same object for as long as nothing about it changes. */
+  chat: OpenChat | null;
+}
+
+/** The creator's page in front, and the chat in it: worked out here, and nowhere else. */
+export function createFront({ navigation, workspace }: AppWindow, pages: FanslyPages): StoreApi<Front> {
+  const hosted = hostedCreators(workspace);
+  const read = (): Front => {
+    const wanted = navigation.state.getState().activeCreatorId;
+    const visible = hosted();
+    const creatorId = (visible.find(({ id }) => String(id) === wanted) ?? visible[0])?.id ?? 0;
+    return { creatorId, chat: readOpenChat(creatorId, pages.states.getState()[creatorId]) };
+  };
+  const front = createStore(read);
+  const follow = () => {
+    const { creatorId, chat } = read();
+    const shown = front.getState();
+    const isSame = JSON.stringify(chat) === JSON.stringify(shown.chat);
+    if (creatorId !== shown.creatorId || !isSame)
+      front.setState({ creatorId, chat: isSame ? shown.chat : chat });
+  };
+  for (const state of [navigation.state, workspace.creators.state, pages.states]) state.subscribe(follow);
+  return front;
+}
+
+/** The creators whose pages are open. Sorted out again only when the list has changed. */
+export function hostedCreators({
+  creators,
+}: Pick<AppWindow['workspace'], 'creators'>): () => CreatorWithStats[] {
+  let list: CreatorWithStats[] | undefined;
+  let visible: CreatorWithStats[] = [];
+  return () => {
+    const { value } = creators.state.getState();
+    if (value !== list) visible = creatorSets((list = value)).visible;
+    return visible;
+  };
+}
+
+/** The session in which the creator is signed in to Fansly. */
+export function partitionOf({ session }: Pick<AppWindow, 'session'>, creatorId: number): string {
+  const { agency } = session.state.getState().auth;
+  const namespace = sessionNamespace(agency?.sessionNamespace, agency?.slug, agency?.id);
+  return creatorPartitionName(namespace, creatorId);
+}

@@ -1,0 +1,59 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { EmbeddedPageElement } from '../../../shared/embedded-page.ts';
+import { SNAPSHOT_REQUEST, type HostMessage } from '../../../shared/fansly/host-messages.ts';
+import type { AppWindow } from '../../shell/app-window.ts';
+import { createForwarding } from './forwarding.ts';
+import { mergeFanslySnapshot, type PageState } from './page-state.ts';
+
+/** By the creator's id. A page's state is replaced as a whole, so that others' readers notice nothing. */
+export type PageStates = Readonly<Record<number, PageState>>;
+
+/** The creators' embedded Fansly pages, and what is known of each. */
+export interface FanslyPages {
+  states: StoreApi<PageStates>;
+  element(creatorId: number): EmbeddedPageElement | undefined;
+  /** A page has appeared, or gone with `null`. */
+  registerWebview(creatorId: number, element: EmbeddedPageElement | null): void;
+  rememberWebviewUrl(creatorId: number, address: string): void;
+  handleWebviewMessage(creatorId: number, message: Partial<HostMessage>): void;
+  update(creatorId: number, change: (state: PageState) => PageState): void;
+  /** Has the page tell at once what it shows. */
+  requestSnapshot(creatorId: number): void;
+}
+
+export function createFanslyPages(app: AppWindow): FanslyPages {
+  const { clock } = app.environment;
+  const states = createStore<PageStates>(() => ({}));
+  const elements = new Map<number, EmbeddedPageElement>();
+  const forward = createForwarding(app);
+
+  const update: FanslyPages['update'] = (creatorId, change) =>
+    states.setState((all) => ({ ...all, [creatorId]: change(all[creatorId] ?? {}) }));
+  const requestSnapshot = (creatorId: number) => elements.get(creatorId)?.send(SNAPSHOT_REQUEST, {});
+
+  return {
+    states,
+    update,
+    requestSnapshot,
+    element: (creatorId) => elements.get(creatorId),
+    registerWebview(creatorId, element) {
+      if (element) elements.set(creatorId, element);
+      else {
+        elements.delete(creatorId);
+        // Its unread chats would count for ever. Where it was, it opens again.
+        update(creatorId, ({ address }) => ({ address }));
+      }
+    },
+    rememberWebviewUrl(creatorId, address) {
+      update(creatorId, (state) => ({ ...state, address }));
+      requestSnapshot(creatorId);
+    },
+    handleWebviewMessage(creatorId, message) {
+      if (message.type === 'earnings-api') forward.earnings(creatorId, message.payload ?? message);
+      if (message.type !== 'snapshot') return;
+      const snapshot = (message as HostMessage<'snapshot'>).payload ?? {};
+      forward.snapshot(creatorId, snapshot);
+      update(creatorId, (state) => mergeFanslySnapshot(state, snapshot, message.sentAt ?? clock.now()));
+    },
+  };
+}

@@ -1,0 +1,170 @@
+import type { StoreApi } from 'zustand/vanilla';
+import type { AppWindow } from '../../shell/app-window.ts';
+import type { DiagnosticsEvent } from '../../shell/live/telemetry.ts';
+import { partitionOf, type Front } from '../pages/front.ts';
+import { isSameChat } from '../pages/open-chat.ts';
+import type { FanslyPages } from '../pages/pages.ts';
+import type { OpenChat, ScriptDraft } from '../scripts/chat-scripts.ts';
+import { fillFanName } from '../scripts/fan-name.ts';
+import type { ScriptList } from '../scripts/script-list.ts';
+import { normalizeScriptMediaRoles } from '../scripts/script-media.ts';
+import { recordUse } from './record-use.ts';
+import {
+  failedStep,
+  sentMessageOf,
+  stageText,
+  stepsOf,
+  type StageResult,
+  type Wanted,
+} from './stage-result.ts';
+import { stageScriptInComposer, type ComposerPayload } from './staging.ts';
+import { createScriptToast, type ScriptToast } from './toast.ts';
+
+const WAIT_MS = { full: 45_000, quick: 2_000 };
+const SLOW_MS = 2_000;
+
+export interface ScriptSender {
+  toast: ScriptToast;
+  /** Sends to the chat that the draft was made for. `onStart` hears when nothing stands in the way any more. */
+  sendScriptToOpenChat(chat: OpenChat, draft: ScriptDraft, onStart?: () => void): Promise<boolean>;
+}
+
+interface SenderNeeds {
+  pages: FanslyPages;
+  front: StoreApi<Front>;
+  scripts: Pick<ScriptList, 'reload'>;
+}
+
+export function createScriptSender(app: AppWindow, { pages, front, scripts }: SenderNeeds): ScriptSender {
+  const { environment, navigation, report, service, texts } = app;
+  const { clock, bridge } = environment;
+  const toast = createScriptToast(clock);
+
+  function tell(event: Omit<DiagnosticsEvent, 'category' | 'creatorId'>) {
+    const creatorId = Number(navigation.state.getState().activeCreatorId) || undefined;
+    report({
+      ...event,
+      category: 'scripts',
+      creatorId,
+      context: { feature: 'script_send', ...event.context },
+    });
+  }
+
+  function announceStageResult(result: StageResult, { mediaWanted, priced }: Wanted) {
+    const text = texts().t(stageText(result, { mediaWanted, priced }));
+    if (result.ok) return toast.show(text);
+    const isFull = mediaWanted || priced;
+    const reason = result.reason || 'stage_failed';
+    tell({
+      severity: isFull ? 'error' : 'warning',
+      code: reason,
+      message: `Script staging failed: ${reason}`,
+      context: {
+        reason,
+        failedStep: failedStep(result),
+        stageMode: isFull ? 'full' : 'quick',
+        mediaCount: stepsOf(result).reduce((sum, { attached }) => sum + (Number(attached) || 0), 0),
+        priced,
+        creatorId: Number(navigation.state.getState().activeCreatorId) || null,
+      },
+    });
+    toast.show(`${text} (${reason})`);
+  }
+
+  function isStillOpen(chat: OpenChat): boolean {
+    const open = front.getState().chat;
+    if (isSameChat(chat, open)) return true;
+    const name = chat.fan.name || chat.fan.handle;
+    toast.show(
+      texts().say(
+        `Nothing was sent: the chat with ${name || 'this fan'} is no longer open.`,
+        `Inget skickades: chatten med ${name || 'kunden'} är inte längre öppen.`,
+      ),
+    );
+    return false;
+  }
+
+  return {
+    toast,
+    async sendScriptToOpenChat(chat, draft, onStart) {
+      const startedAt = clock.millis();
+      const body = fillFanName(draft.body.trim(), chat.fan);
+      if (!body) {
+        toast.show(texts().t('scriptSendFailed'));
+        return false;
+      }
+      const priceCents = Math.max(0, draft.priceCents);
+      const mediaItems = normalizeScriptMediaRoles(draft.media, priceCents);
+      const paidMedia = mediaItems.filter(({ role }) => role !== 'preview');
+      const wanted = { mediaWanted: mediaItems.length > 0, priced: priceCents > 0 };
+      const facts = { priced: wanted.priced, mediaCount: mediaItems.length };
+      const isUnknown = (item: (typeof mediaItems)[number]) =>
+        !(item.account_media_id || item.fansly_media_id || item.media_id || item.vault_item_id);
+      if (mediaItems.some(isUnknown) || (wanted.priced && paidMedia.length === 0)) {
+        tell({
+          severity: 'warning',
+          code: 'script_media_reference_missing',
+          message: 'A script contains media that is not linked to the Fansly Vault.',
+          context: { reason: 'missing_vault_media', ...facts },
+        });
+        toast.show(texts().t('scriptMissingVaultMedia'));
+        return false;
+      }
+      if (!isStillOpen(chat)) return false;
+
+      const { creatorId } = chat;
+      const isFull = wanted.mediaWanted || wanted.priced;
+      const payload: ComposerPayload = {
+        text: body,
+        priceCents,
+        paidMedia,
+        previewMedia: mediaItems.filter(({ role }) => role === 'preview'),
+        composerRect: pages.states.getState()[creatorId]?.composerRect ?? null,
+        stageMode: isFull ? 'full' : 'quick',
+      };
+      onStart?.();
+      toast.show(texts().t(isFull ? 'scriptPpvStaging' : 'scriptSending'));
+      try {
+        const place = {
+          creatorId,
+          partition: partitionOf(app, creatorId),
+          element: pages.element(creatorId),
+        };
+        const result = await stageScriptInComposer({ clock, bridge }, place, payload, {
+          maxWaitMs: WAIT_MS[payload.stageMode],
+        });
+        if (!result.ok) {
+          if (!isFull) await navigator.clipboard?.writeText(body).catch(() => undefined);
+          announceStageResult(result, wanted);
+          return false;
+        }
+        const durationMs = Math.round(clock.millis() - startedAt);
+        if (durationMs > SLOW_MS) {
+          tell({
+            severity: 'warning',
+            code: 'script_send_slow',
+            message: 'A confirmed script send exceeded the two-second performance target.',
+            context: { durationMs, ...facts },
+          });
+        }
+        announceStageResult(result, wanted);
+        // What didn't go out is not on offer either.
+        const sent = result.partial ? { priceCents: 0, mediaItems: [] } : { priceCents, mediaItems };
+        const use = { script: draft.script, chat, body, ...sent };
+        void recordUse(service, use, sentMessageOf(result), clock.now())
+          .then(() => scripts.reload())
+          .catch(() => undefined);
+        return true;
+      } catch (error) {
+        tell({
+          severity: 'error',
+          code: 'script_send_exception',
+          message: 'Unexpected error while preparing a script.',
+          context: { reason: (error as Error).name || 'exception', ...facts },
+        });
+        toast.show(texts().t('scriptSendFailed'));
+        return false;
+      }
+    },
+  };
+}

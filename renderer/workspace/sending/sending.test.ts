@@ -1,0 +1,110 @@
+import { expect, test, vi } from 'vitest';
+import type { ScriptRow } from '../../../shared/scripts.ts';
+import { chatWithSam, openDesk } from '../testing/fake-page.ts';
+import { stageText } from './stage-result.ts';
+
+const script = { id: 4, title: 'Offer', body: 'Hi {{name}}' } as ScriptRow;
+const medium = { account_media_id: '900', role: 'preview' } as never;
+const draft = { script, body: ' Hi {{name}} ', priceCents: 0, media: [] };
+const paid = { ...draft, priceCents: 1500, media: [medium] };
+
+async function send(
+  wanted: typeof draft,
+  stageFanslyComposer: (...args: any[]) => Promise<any>,
+  prepare?: (desk: Awaited<ReturnType<typeof openDesk>>) => void,
+) {
+  const stage = vi.fn(stageFanslyComposer);
+  const opened = await openDesk({ bridge: { stageFanslyComposer: stage } });
+  const { desk, world } = opened;
+  const { chat } = desk.front.getState();
+  prepare?.(opened);
+  const sent = desk.sender.sendScriptToOpenChat(chat!, wanted);
+  for (let step = 0; step < 40; step++) await world.clock.pass(2_500);
+  return { ...opened, stage, ok: await sent };
+}
+
+test('a script that Fansly has is on offer, and then sent by the message that proves it', async () => {
+  const answer = {
+    ok: true,
+    steps: [{ step: 'attach_paid_media', viaApi: true, attached: 1, priceSet: true, messageId: '777' }],
+  };
+  const { ok, stage, world } = await send(paid, async () => answer);
+  expect(ok).toBe(true);
+  const [partition, payload, creatorId] = stage.mock.calls[0]!;
+  expect([partition, creatorId]).toEqual(['persist:fansly-crm-north-creator-7', 7]);
+  expect(payload).toMatchObject({
+    text: 'Hi Sam',
+    priceCents: 1500,
+    paidMedia: [{ account_media_id: '900', role: 'paid' }],
+    previewMedia: [],
+    stageMode: 'full',
+    composerRect: chatWithSam.composerRect,
+  });
+  const posts = world.requests.filter(
+    ({ route }) => route.startsWith('POST') && !route.includes('telemetry'),
+  );
+  expect(posts).toMatchObject([
+    {
+      route: 'POST /api/scripts/4/use',
+      body: { body: 'Hi Sam', priceCents: 1500, platformFanId: '123456789' },
+    },
+    {
+      route: 'POST /api/messages/bulk',
+      body: {
+        creatorId: 7,
+        messages: [{ body: 'Hi Sam', direction: 'outbound', sourceHash: 'fansly-message:501:777' }],
+      },
+    },
+  ]);
+});
+
+test('when only the text went out, nothing was offered', async () => {
+  const { ok, world, stage } = await send(paid, (_partition, { stageMode }) =>
+    stageMode === 'quick' ? Promise.resolve({ ok: true }) : new Promise(() => {}),
+  );
+  expect(ok).toBe(true);
+  expect(stage).toHaveBeenCalledTimes(2);
+  expect(world.sent('POST /api/scripts/4/use')).toMatchObject([{ body: { priceCents: 0, mediaItems: [] } }]);
+});
+
+test('nothing is sent to another fan than the one it was written for', async () => {
+  const { ok, stage } = await send(
+    draft,
+    async () => ({ ok: true }),
+    ({ desk }) => desk.pages.rememberWebviewUrl(7, 'https://fansly.com/messages/502'),
+  );
+  expect([ok, stage.mock.calls.length]).toEqual([false, 0]);
+});
+
+test.each([
+  ['a price without media', { ...draft, priceCents: 500 }],
+  ['media that Fansly doesn’t know', { ...draft, media: [{ title: 'lost' } as never] }],
+])('%s never reaches the page', async (_name, wanted) => {
+  const { ok, stage } = await send(wanted, async () => ({ ok: true }));
+  expect([ok, stage.mock.calls.length]).toEqual([false, 0]);
+});
+
+test('a refusal is final; silence is asked again in the page itself', async () => {
+  const refused = await send(draft, async () => ({ ok: false, reason: 'no_webview' }));
+  expect(refused.page.send).not.toHaveBeenCalledWith('dovra-stage-composer', expect.anything());
+  expect(refused.world.sent('POST /api/scripts/4/use')).toEqual([]);
+
+  const silent = await send(draft, () => new Promise(() => {}));
+  expect(silent.ok).toBe(false);
+  expect(silent.page.send).toHaveBeenCalledWith(
+    'dovra-stage-composer',
+    expect.objectContaining({ text: 'Hi Sam', __requestId: expect.stringMatching(/^stage-\d+-\w{6}$/) }),
+  );
+});
+
+test.each([
+  [{ ok: false, reason: 'no_composer' }, false, 'scriptNoComposer'],
+  [{ ok: false, reason: 'stage_timeout' }, false, 'scriptCopiedFallback'],
+  [{ ok: false, reason: 'price_not_set' }, true, 'scriptPpvFailed'],
+  [{ ok: true }, false, 'scriptInserted'],
+  [{ ok: true }, true, 'scriptPpvPartial'],
+  [{ ok: true, steps: [{ uploaded: true }, { step: 'set_price', ok: true }] }, true, 'scriptPpvSent'],
+  [{ ok: true, steps: [{ viaApi: true, attached: 2 }] }, true, 'scriptPpvApiSent'],
+])('%j is told as it is', (result, isFull, text) => {
+  expect(stageText(result, { mediaWanted: isFull, priced: isFull })).toBe(text);
+});

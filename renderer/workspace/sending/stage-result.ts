@@ -1,0 +1,67 @@
+/** What the end of a staging means to the user. */
+import type { PageOperationResult } from '../../../shared/desktop-bridge.ts';
+import type { TextKey } from '../../shell/texts/dictionary/index.ts';
+
+export interface StageStep {
+  step?: string;
+  ok?: boolean;
+  attached?: number;
+  uploaded?: boolean;
+  viaApi?: boolean;
+  priceSet?: boolean;
+  reason?: string;
+  messageId?: string;
+  groupId?: string;
+  delivery?: { messageId?: string };
+}
+
+export interface StageResult extends PageOperationResult {
+  steps?: StageStep[];
+  delivery?: { messageId?: string };
+  /** Only the text went out. */
+  partial?: boolean;
+}
+
+export const failedStage = (reason: string): StageResult => ({ ok: false, reason });
+
+export const stepsOf = ({ steps }: StageResult): StageStep[] => (Array.isArray(steps) ? steps : []);
+
+export interface Wanted {
+  mediaWanted: boolean;
+  priced: boolean;
+}
+
+/** What the user is told. */
+export function stageText(result: StageResult, { mediaWanted, priced }: Wanted): TextKey {
+  const isFull = mediaWanted || priced;
+  if (!result.ok) {
+    if (result.reason === 'no_composer' || result.reason === 'no_webview') return 'scriptNoComposer';
+    if (result.reason === 'picker_not_found') return 'scriptVaultPickerFailed';
+    return isFull ? 'scriptPpvFailed' : 'scriptCopiedFallback';
+  }
+  const steps = stepsOf(result);
+  const attached = (step: StageStep) => Number(step.attached) > 0;
+  if (steps.some((step) => step.viaApi && attached(step))) return 'scriptPpvApiSent';
+  const mediaArrived = steps.some((step) => attached(step) || step.uploaded || step.viaApi);
+  const priceSet = steps.some(
+    ({ step, ok, priceSet }) => (step === 'set_price' && ok) || (step === 'attach_paid_media' && priceSet),
+  );
+  const isComplete = (!mediaWanted || mediaArrived) && (!priced || priceSet);
+  if (result.partial || (isFull && !isComplete)) return 'scriptPpvPartial';
+  return isFull ? 'scriptPpvSent' : 'scriptInserted';
+}
+
+/** The step at which a staging failed, for diagnostics. */
+export const failedStep = (result: StageResult): string =>
+  stepsOf(result).findLast(
+    ({ step, reason, attached }) => reason || (step === 'attach_paid_media' && attached === 0),
+  )?.step ?? 'stage';
+
+/** The message that Fansly is known to have, if the page could prove one. */
+export function sentMessageOf(result: StageResult): { messageId: string; groupId?: string } | undefined {
+  for (const { messageId, delivery, groupId } of [result as StageStep, ...stepsOf(result)]) {
+    const id = delivery?.messageId || messageId;
+    if (id) return { messageId: id, groupId };
+  }
+  return undefined;
+}
