@@ -2,6 +2,7 @@ import { createElement } from 'react';
 import { useStore } from 'zustand';
 import { lazyScreen, type CreateScreenGroup } from '../shell/screen-group.ts';
 import { CountBadge } from '../shell/ui/count-badge.tsx';
+import { IconFileText } from '../shell/ui/icons.ts';
 import { createDesk } from './fansly/desk.ts';
 import { FanslyRailLogo } from './pages/fansly-mark.tsx';
 import { unreadTotal } from './pages/page-state.ts';
@@ -23,6 +24,13 @@ export const workspaceScreens: CreateScreenGroup = (app) => {
         needsCreator: true,
         staysMounted: true,
       },
+      {
+        id: 'scripts',
+        label: ['Scripts', 'Scripts'],
+        Icon: IconFileText,
+        Screen: lazyScreen(() => import('./scripts/scripts-workspace.tsx'), { scripts }),
+        needsCreator: true,
+      },
     ],
     overlays: [() => createElement(ScriptSendToast, { toast: desk.sender.toast })],
     realtime: { 'fan:update': () => desk.history.refresh() },
@@ -30,5 +38,6 @@ export const workspaceScreens: CreateScreenGroup = (app) => {
       const stops = [scripts.follow(), desk.start()];
       return () => stops.forEach((stop) => stop());
     },
+    examples: async () => (await import('./examples.ts')).workspaceExamples(app.texts()),
   };
 };

@@ -12,6 +12,8 @@ export { default as IconCalendar } from '@tabler/icons-react/icons/IconCalendar'
 export { default as IconChartBar } from '@tabler/icons-react/icons/IconChartBar';
 export { default as IconCheck } from '@tabler/icons-react/icons/IconCheck';
 export { default as IconChevronDown } from '@tabler/icons-react/icons/IconChevronDown';
+export { default as IconChevronLeft } from '@tabler/icons-react/icons/IconChevronLeft';
+export { default as IconChevronRight } from '@tabler/icons-react/icons/IconChevronRight';
 export { default as IconChevronUp } from '@tabler/icons-react/icons/IconChevronUp';
 export { default as IconCloudOff } from '@tabler/icons-react/icons/IconCloudOff';
 export { default as IconCoin } from '@tabler/icons-react/icons/IconCoin';
@@ -44,6 +46,7 @@ export { default as IconSun } from '@tabler/icons-react/icons/IconSun';
 export { default as IconThumbDown } from '@tabler/icons-react/icons/IconThumbDown';
 export { default as IconThumbUp } from '@tabler/icons-react/icons/IconThumbUp';
 export { default as IconUser } from '@tabler/icons-react/icons/IconUser';
+export { default as IconUserHeart } from '@tabler/icons-react/icons/IconUserHeart';
 export { default as IconUsers } from '@tabler/icons-react/icons/IconUsers';
 export { default as IconVideo } from '@tabler/icons-react/icons/IconVideo';
 export { default as IconWaveSine } from '@tabler/icons-react/icons/IconWaveSine';

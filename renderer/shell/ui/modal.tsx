@@ -7,8 +7,8 @@ import { useModalFocusTrap } from './use-modal-focus-trap.ts';
 
 interface ModalProps {
   title: string;
-  /** Takes the room that the window has, for a form with columns. */
-  wide?: boolean;
+  /** Takes the room that the window has, for a form with columns, or half of that. */
+  wide?: boolean | 'half';
   onClose: () => void;
   children: ReactNode;
 }

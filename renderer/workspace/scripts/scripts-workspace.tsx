@@ -1,0 +1,105 @@
+import { Button } from '@mantine/core';
+import { useState } from 'react';
+import { useStore } from 'zustand';
+import type { ScriptRow } from '../../../shared/scripts.ts';
+import { act, messageOf } from '../../shell/data/service.ts';
+import { useTexts } from '../../shell/texts/texts.tsx';
+import { IconPlus } from '../../shell/ui/icons.ts';
+import { LoadFailure } from '../../shell/ui/load-failure.tsx';
+import { Notice } from '../../shell/ui/notice.tsx';
+import { DesktopPage } from '../../shell/ui/page.tsx';
+import { ScreenLoading } from '../../shell/ui/screen-loading.tsx';
+import { useAppWindow, useCreators } from '../../shell/window-context.tsx';
+import { CreatorRail } from './creator-rail.tsx';
+import { ScriptEditorModal } from './script-editor.tsx';
+import type { ScriptPayload } from './script-form.ts';
+import type { ScriptList } from './script-list.ts';
+import { ScriptsBrowser } from './scripts-browser.tsx';
+import styles from './scripts-workspace.module.css';
+
+/** The agency's messages that are used again and again: for one creator, or for all. */
+export default function ScriptsWorkspace({ scripts }: { scripts: ScriptList }) {
+  const { navigation, service } = useAppWindow();
+  const { visible: creators } = useCreators();
+  const { t } = useTexts();
+  const { value, status } = useStore(scripts.state);
+  const scope = useStore(navigation.state, ({ activeCreatorId }) => activeCreatorId);
+  const [editing, setEditing] = useState(false);
+  const [edited, setEdited] = useState<ScriptRow | null>(null);
+  const [error, setError] = useState('');
+
+  const edit = (script: ScriptRow | null) => {
+    setEdited(script);
+    setEditing(true);
+  };
+
+  async function saveScript(payload: ScriptPayload) {
+    const [method, path] = edited
+      ? (['PATCH', `/api/scripts/${edited.id}`] as const)
+      : (['POST', '/api/scripts'] as const);
+    const stored = await act<ScriptRow>(service, path, { method, body: payload }, t('scriptSaveFailed'));
+    // Should only the reload fail, saving once more must not store a second one.
+    setEdited(stored);
+    await scripts.reload();
+    setEditing(false);
+  }
+
+  async function deleteScript({ id }: ScriptRow) {
+    if (!window.confirm(t('scriptDeleteConfirm'))) return;
+    setError('');
+    try {
+      await act(service, `/api/scripts/${id}`, { method: 'DELETE' }, t('scriptDeleteFailed'));
+      await scripts.reload();
+    } catch (failure) {
+      setError(messageOf(failure, t('scriptDeleteFailed')));
+    }
+  }
+
+  return (
+    <DesktopPage
+      className={styles.page}
+      title={t('scripts')}
+      actions={
+        <Button leftSection={<IconPlus size={15} />} onClick={() => edit(null)}>
+          {t('addScript')}
+        </Button>
+      }
+    >
+      <div className={styles.columns}>
+        <CreatorRail
+          creators={creators}
+          scope={scope}
+          onChoose={(id) => navigation.selectCreator(id)}
+          onReload={() => scripts.reload()}
+        />
+        <div className={styles.list}>
+          <Notice tone="bad">{error}</Notice>
+          {status === 'loading' && <ScreenLoading />}
+          {status === 'failed' && (
+            <LoadFailure onRetry={() => scripts.reload().catch(() => undefined)}>
+              {t('scriptLoadFailed')}
+            </LoadFailure>
+          )}
+          {status === 'ready' && (
+            <ScriptsBrowser
+              key={scope}
+              scripts={value}
+              onAdd={() => edit(null)}
+              onEdit={edit}
+              onDelete={(script) => void deleteScript(script)}
+            />
+          )}
+        </div>
+      </div>
+      {editing && (
+        <ScriptEditorModal
+          script={edited}
+          scopeId={Number(scope) || null}
+          creators={creators}
+          onSave={saveScript}
+          onClose={() => setEditing(false)}
+        />
+      )}
+    </DesktopPage>
+  );
+}
