@@ -30,10 +30,10 @@ export interface NamedMedium {
 export type MediaKind = 'video' | 'image';
 
 export function vaultMediaKind(medium: NamedMedium): MediaKind {
-  const names = `${medium.title ?? ''} ${medium.path || medium.local_path || ''}`;
+  const names = [medium.title, medium.path || medium.local_path];
   const isVideo =
     /^video\//i.test(medium.mimetype ?? '') ||
-    /\.(mp4|mov|webm|m4v|mkv)(\?|$)/i.test(names) ||
+    names.some((name) => /\.(mp4|mov|webm|m4v|mkv)(\?|$)/i.test(name ?? '')) ||
     Number(medium.media_type) === 2;
   return isVideo ? 'video' : 'image';
 }
