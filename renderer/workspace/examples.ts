@@ -4,5 +4,5 @@ import { previewScripts } from './examples/scripts.ts';
 
 export const workspaceExamples = (texts: Texts): Examples => ({
   answers: { 'GET /api/scripts': previewScripts(texts) },
-  screens: { scripts: 'scripts' },
+  screens: { scripts: 'scripts', creators: 'creators' },
 });

@@ -2,7 +2,9 @@ import { createElement } from 'react';
 import { useStore } from 'zustand';
 import { lazyScreen, type CreateScreenGroup } from '../shell/screen-group.ts';
 import { CountBadge } from '../shell/ui/count-badge.tsx';
-import { IconFileText } from '../shell/ui/icons.ts';
+import { IconFileText, IconUserHeart } from '../shell/ui/icons.ts';
+import { createCreatorForm } from './creators/creator-form.ts';
+import { createLinkFlow } from './creators/link/link-flow.ts';
 import { createDesk } from './fansly/desk.ts';
 import { FanslyRailLogo } from './pages/fansly-mark.tsx';
 import { unreadTotal } from './pages/page-state.ts';
@@ -13,6 +15,8 @@ import { ScriptSendToast } from './sending/script-toast.tsx';
 export const workspaceScreens: CreateScreenGroup = (app) => {
   const scripts = createScriptList(app);
   const desk = createDesk(app, scripts);
+  const form = createCreatorForm();
+  const link = createLinkFlow(app, form);
   return {
     views: [
       {
@@ -23,6 +27,12 @@ export const workspaceScreens: CreateScreenGroup = (app) => {
         Badge: () => createElement(CountBadge, { count: useStore(desk.pages.states, unreadTotal) }),
         needsCreator: true,
         staysMounted: true,
+      },
+      {
+        id: 'creators',
+        label: ['Creators', 'Modeller'],
+        Icon: IconUserHeart,
+        Screen: lazyScreen(() => import('./creators/creators-workspace.tsx'), { form, link }),
       },
       {
         id: 'scripts',
