@@ -8,6 +8,7 @@ import { serveBareRoute } from './bare-route.ts';
 import { benchCloud } from './cloud.ts';
 import { type Bench, benchCore, benchStart } from './core.ts';
 import { benchFans } from './fans.ts';
+import { benchLongLists } from './long-lists.ts';
 import { type Result, holds } from './measure.ts';
 import { benchPageBridge } from './page-bridge.ts';
 import { benchPlatform } from './platform.ts';
@@ -24,6 +25,7 @@ const groups: Record<string, (bench: Bench) => Promise<Result[]>> = {
   analytics: benchAnalytics,
   cloud: benchCloud,
   renderer: benchRenderer,
+  'long-lists': benchLongLists,
   agent: benchAgent,
   'page-bridge': benchPageBridge,
   platform: benchPlatform,

@@ -48,7 +48,7 @@ test('a new sign-in survives the sudden death of the browser', async () => {
 });
 
 test('a sign-in moves from its link to its creator, with what the page keeps in local storage', async () => {
-  const link = 'persist:fansly-crm-a-link-1';
+  const link = 'persist:fansly-crm-a-link-0b8f6a4e-2d51-4c3a-9f7e-5a1c2b3d4e5f';
   const sites = await startTwoSites();
   const { page, embed } = await startRealApp({ userData: temporaryFolder(), sites });
   const linked = await embed(link, '/sign-in?name=ada');

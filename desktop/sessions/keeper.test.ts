@@ -86,3 +86,15 @@ test('the cache maintenance leaves the caches of pages on show alone', async () 
   await settled();
   expect([shown.cacheBytes, idle.cacheBytes]).toEqual([300 * 1024 * 1024, 0]);
 });
+
+test('a sign-in for a new creator that was cut off is erased, whatever the agency is called', async () => {
+  const { open, clock, leavePartition } = createTestApp();
+  const id = '0b8f6a4e-2d51-4c3a-9f7e-5a1c2b3d4e5f';
+  const names = [`fansly-crm-a-link-${id}`, 'fansly-crm-the-link-creator-2', 'fansly-crm-the-link-agency'];
+  const partitions = names.map(leavePartition);
+  await open();
+  clock.advance(30_000);
+  await settled();
+  const erased = partitions.filter(({ cleared }) => cleared.flat().includes('cookies'));
+  expect(erased).toEqual([partitions[0]]);
+});

@@ -4,7 +4,7 @@ import { describe, expect, test } from 'vitest';
 import type { Cookie } from '../platform/platform.ts';
 import { createTestApp } from '../testing/test-app.ts';
 
-const link = 'persist:fansly-crm-a-link-9f';
+const link = 'persist:fansly-crm-a-link-0b8f6a4e-2d51-4c3a-9f7e-5a1c2b3d4e5f';
 const creator = 'persist:fansly-crm-a-creator-12';
 const site = 'https://fansly.com';
 

@@ -6,7 +6,7 @@
  */
 import { z } from 'zod';
 import type { PartitionSession, SessionMigration } from '../../shared/desktop-bridge.ts';
-import { isFanslyPartition } from '../../shared/fansly/partitions.ts';
+import { isFanslyPartition, isLinkPartition } from '../../shared/fansly/partitions.ts';
 import type { FanslySite } from '../../shared/fansly/site.ts';
 import { clearFanslyPartitionStorage } from '../fansly-storage.ts';
 import type { Platform } from '../platform/platform.ts';
@@ -76,7 +76,7 @@ export function answerPartitionRequests(channels: WindowChannels, options: Reque
       );
     }
 
-    if (from !== to && /-link-[A-Za-z0-9-]+$/.test(from)) await clearLinkSession(from);
+    if (from !== to && isLinkPartition(from)) await clearLinkSession(from);
     return { ...copy, connection: body };
   }
 

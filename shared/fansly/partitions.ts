@@ -21,6 +21,14 @@ export const sessionNamespace = (...names: (string | number | null | undefined)[
 export const creatorPartitionName = (namespace: string, creatorId: number): string =>
   `persist:fansly-crm-${namespace}-creator-${creatorId}`;
 
+/** The session in which a creator signs in who isn't stored yet. It only lives until that is done or given up. */
+export const linkPartitionName = (namespace: string, linkSessionId: string): string =>
+  `persist:fansly-crm-${namespace}-link-${linkSessionId}`;
+
+/** As narrow as the ids that the window makes: what it names gets erased, and an agency may be called "the-link". */
+export const isLinkPartition = (name: string): boolean =>
+  /-link-([0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}|link-\d+)$/.test(name);
+
 /** 0 for a session of no creator, such as that of a sign-in in progress. */
 export function creatorIdFromPartition(name: string): number {
   const digits = /creator-(\d+)$/i.exec(name)?.[1] ?? /creator-(\d+)/i.exec(name)?.[1];

@@ -103,7 +103,7 @@ function openFlow(options: { routes?: Record<string, Route>; bridge?: DesktopBri
     requestCreatorSync,
     state: () => link.state.getState(),
     /** Fansly's page opens in the dialog, and the user signs in there. */
-    signIn() {
+    signIn: () => {
       link.registerPage(page);
       const payload = { url: 'https://fansly.com/home', loggedInHint: true };
       link.hear({ type: 'snapshot', payload: payload as HostMessage['payload'] });

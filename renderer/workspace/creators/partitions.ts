@@ -1,4 +1,8 @@
-import { creatorPartitionName, sessionNamespace } from '../../../shared/fansly/partitions.ts';
+import {
+  creatorPartitionName,
+  linkPartitionName,
+  sessionNamespace,
+} from '../../../shared/fansly/partitions.ts';
 import type { AppWindow } from '../../shell/app-window.ts';
 
 type WithSession = Pick<AppWindow, 'session'>;
@@ -13,5 +17,5 @@ export const partitionOf = (app: WithSession, creatorId: number): string =>
   creatorPartitionName(namespaceOf(app), creatorId);
 
 /** The session in which a creator signs in who isn't stored yet. */
-export const linkPartitionName = (app: WithSession, linkSessionId: string): string =>
-  `persist:fansly-crm-${namespaceOf(app)}-link-${linkSessionId}`;
+export const linkPartitionOf = (app: WithSession, linkSessionId: string): string =>
+  linkPartitionName(namespaceOf(app), linkSessionId);

@@ -18,7 +18,7 @@ import {
   type CreatorForm,
   type CreatorFormStore,
 } from '../creator-form.ts';
-import { linkPartitionName, partitionOf } from '../partitions.ts';
+import { linkPartitionOf, partitionOf } from '../partitions.ts';
 import { isFanslyLoginPath, isLinkReady, type LinkPage } from './link-ready.ts';
 
 const pollInterval = 1_500;
@@ -129,7 +129,7 @@ export function createLinkFlow(app: AppWindow, form: CreatorFormStore): LinkFlow
       const target: LinkTarget = {
         name: (stored ? stored.display_name || stored.handle : (wanted as CreatorForm).displayName) ?? '',
         sessionId,
-        partition: stored ? partitionOf(app, stored.id) : linkPartitionName(app, sessionId),
+        partition: stored ? partitionOf(app, stored.id) : linkPartitionOf(app, sessionId),
         startPage: `${fanslySite.webOrigin}/${stored ? 'home' : ''}`,
         draft: stored ? null : (wanted as CreatorForm),
         creator: stored,
