@@ -53,6 +53,8 @@ export interface DesktopAppOptions {
   serviceScript: string;
   site: FanslySite;
   fanslyPageScript: FanslyPageScript | null;
+  /** False leaves the creators' sessions to the pages in the window: no hidden page works in them by itself. */
+  worksInBackground?: boolean;
   /** Called once, when the app has ended everything it started. */
   onEnded: () => void;
 }
@@ -171,6 +173,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     creators,
     sync: null,
     readIncome: () => 0,
+    keepsWatch: options.worksInBackground ?? true,
     clock,
     log,
   });

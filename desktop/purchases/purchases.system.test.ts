@@ -6,7 +6,7 @@ const patient = { timeout: 60_000, interval: 200 };
 
 /** The app with its monitors at work, in a window that notes each alert. */
 async function startWatched(options: Parameters<typeof startAppOnFansly>[0]) {
-  const app = await startAppOnFansly({ ...options, screens: true });
+  const app = await startAppOnFansly({ ...options, screens: true, worksInBackground: true });
   const { window, site, service, creators, platform } = app;
   await window.run('void (window.alerts = [], crmDesktop.onPurchaseAlert((alert) => alerts.push(alert)))');
   const monitors = async () =>

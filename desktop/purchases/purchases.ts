@@ -42,6 +42,8 @@ interface PurchaseOptions {
   /** Null where nothing syncs in the background. */
   sync: Pick<BackgroundSync, 'ingestNetworkRevenue' | 'triggerBackgroundSync'> | null;
   readIncome: ReadIncome;
+  /** Whether creators are watched in hidden pages too. */
+  keepsWatch: boolean;
   clock: Clock;
   log: WriteRuntimeLog;
 }
@@ -76,6 +78,7 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
     appHidden: mainWindow.current?.state.visible === false,
   }));
   channels.listen('sync:authenticated', nothing, () => {
+    if (!options.keepsWatch) return;
     monitor ??= createMonitor();
     monitor.start();
   });

@@ -16,6 +16,8 @@ interface RealAppOptions {
   localSites?: LocalSites;
   http?: typeof fetch;
   internalToken?: string;
+  /** Hidden pages send requests of their own, which most tests could do without. */
+  worksInBackground?: boolean;
   /** Settings of the shell. */
   env?: Record<string, string>;
 }
@@ -29,7 +31,16 @@ export interface RealApp {
 }
 
 export function createRealApp(options: RealAppOptions) {
-  const { userData, sites, script, localSites, http = fetch, internalToken, env } = options;
+  const {
+    userData,
+    sites,
+    script,
+    localSites,
+    http = fetch,
+    internalToken,
+    env,
+    worksInBackground = false,
+  } = options;
   spareSystem(userData);
   const platform = createChromiumPlatform({
     appName: 'Dovra',
@@ -51,6 +62,7 @@ export function createRealApp(options: RealAppOptions) {
     appRoot: userData,
     serviceScript: '',
     site: sites.site,
+    worksInBackground,
     fanslyPageScript: script ? { ...script, address: 'file:///test' } : null,
     onEnded: () => undefined,
   });

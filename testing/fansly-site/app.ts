@@ -38,6 +38,8 @@ interface Options {
   script?: FanslyPageScript;
   /** An earlier app's folder, to start again on it. */
   userData?: string;
+  /** Whether hidden pages work in the creators' sessions too. */
+  worksInBackground?: boolean;
   /** Settings of the shell and the service. */
   env?: Record<string, string>;
   /** The window shows the app's own screens, with the creators' pages in them. Otherwise a test embeds what it needs. */
@@ -61,7 +63,7 @@ const pageBridge: FanslyPageScript = { source: bridge, address: 'file:///page-br
 
 export async function startAppOnFansly(options: Options = {}): Promise<AppOnFansly> {
   const { creators: wanted = 1, script = pageBridge, userData = temporaryFolder(), env } = options;
-  const { screens = false } = options;
+  const { screens = false, worksInBackground } = options;
   const site = await startFanslySite();
   onTestFinished(() => site.close());
   const service = await startTestService({ clock: runningClock(), http: site.fetch, env });
@@ -72,6 +74,7 @@ export async function startAppOnFansly(options: Options = {}): Promise<AppOnFans
     script,
     internalToken,
     localSites: site.localSites,
+    worksInBackground,
     env,
     http: site.fetch,
   });
