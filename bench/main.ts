@@ -6,11 +6,13 @@ import { bigAgency, createAgency, smallAgency } from './agency.ts';
 import { benchAnalytics } from './analytics.ts';
 import { serveBareRoute } from './bare-route.ts';
 import { benchCloud } from './cloud.ts';
+import { benchSales } from './sales.ts';
 import { type Bench, benchCore, benchStart } from './core.ts';
 import { benchFans } from './fans.ts';
 import { benchLongLists } from './long-lists.ts';
 import { type Result, holds } from './measure.ts';
 import { benchPageBridge } from './page-bridge.ts';
+import { benchMonitors } from './monitors.ts';
 import { benchPlatform } from './platform.ts';
 import { benchPurchases } from './purchases.ts';
 import { benchRenderer } from './renderer.ts';
@@ -29,6 +31,8 @@ const groups: Record<string, (bench: Bench) => Promise<Result[]>> = {
   agent: benchAgent,
   'page-bridge': benchPageBridge,
   platform: benchPlatform,
+  sales: benchSales,
+  monitors: benchMonitors,
 };
 
 if (process.argv[2] === 'serve-bare-route') serveBareRoute(process.argv[3]!);

@@ -111,10 +111,10 @@ test('a toast and a rise of the balance are reported once each, and what a fan w
   const { site, creators, platform, embed } = await startAppOnFansly();
   const [creator] = creators as [AppCreator];
   const reports: Partial<PagePurchaseSignal>[] = [];
-  platform.messages.listen(
-    'dovra:purchase-detected',
-    (signal) => void reports.push(signal as PagePurchaseSignal),
-  );
+  platform.messages.listen('dovra:purchase-detected', (signal, { page }) => {
+    // The window hands on what the service has booked.
+    if (page.kind === 'embedded') reports.push(signal as PagePurchaseSignal);
+  });
   const sam = site.world.addFan({ username: 'sam', displayName: 'Sam' });
   const chat = site.world.openChat(creator.fansly, sam);
   const page = await embed(creator, `/messages/${chat.groupId}`);

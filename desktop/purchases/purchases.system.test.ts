@@ -4,11 +4,13 @@ import { type AppCreator, startAppOnFansly } from '../../testing/fansly-site/app
 
 const patient = { timeout: 60_000, interval: 200 };
 
+const noteAlerts = 'void (window.alerts = [], crmDesktop.onPurchaseAlert((alert) => alerts.push(alert)))';
+
 /** The app with its monitors at work, in a window that notes each alert. */
 async function startWatched(options: Parameters<typeof startAppOnFansly>[0]) {
   const app = await startAppOnFansly({ ...options, screens: true, worksInBackground: true });
   const { window, site, service, creators, platform } = app;
-  await window.run('void (window.alerts = [], crmDesktop.onPurchaseAlert((alert) => alerts.push(alert)))');
+  await window.run(noteAlerts);
   const monitors = async () =>
     (await window.run<PurchaseNotificationHealth>('crmDesktop.getPurchaseNotificationHealth()')).liveMonitors;
   const watched = () =>
@@ -52,8 +54,8 @@ test('a sale that is told in every way is announced and booked once, and an equa
   expect(await alerts()).toHaveLength(2);
 }, 240_000);
 
-test('monitors come back when their page is killed, and go at the sign-out', async () => {
-  const { site, creators, window, alerts, watched, monitorOf, platform } = await startWatched({
+test('monitors come back when their page is killed, and each new start is silent about what was', async () => {
+  const { site, creators, owner, window, alerts, watched, monitorOf, platform } = await startWatched({
     creators: 2,
   });
   const [ada, eve] = creators as [AppCreator, AppCreator];
@@ -64,12 +66,23 @@ test('monitors come back when their page is killed, and go at the sign-out', asy
   await watched();
   expect(monitorOf(eve)).toBe(others);
   const sam = site.world.addFan({ username: 'sam' });
+  site.sell({ creator: ada.fansly, fan: sam, cents: 700 }).notification();
   site.sell({ creator: ada.fansly, fan: sam, cents: 700 }).socket();
   await vi.waitFor(async () => expect(await alerts()).toMatchObject([{ creatorId: ada.id }]), patient);
 
-  await window.run(`document.cookie = 'crm_session=; Max-Age=0; path=/'; location.reload()`);
+  const reload = (session: string) =>
+    window.run(`void (document.cookie = 'crm_session=${session}; path=/', location.reload())`);
+  await reload('');
   await vi.waitFor(
     () => expect(platform.pages().filter(({ kind }) => kind === 'hidden')).toEqual([]),
     patient,
   );
+
+  await reload(owner.token);
+  await watched();
+  await window.run(noteAlerts);
+  await settle();
+  expect(await alerts()).toEqual([]);
+  site.sell({ creator: eve.fansly, fan: sam, cents: 900 }).socket();
+  await vi.waitFor(async () => expect(await alerts()).toMatchObject([{ creatorId: eve.id }]), patient);
 }, 240_000);

@@ -1,0 +1,121 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chromium } from 'playwright-core';
+import { createFanslyPages } from '../desktop/fansly/pages.ts';
+import { createChromiumPlatform } from '../desktop/platform/chromium/platform.ts';
+import { findBrowser } from '../desktop/platform/system/find-browser.mjs';
+import { createPurchaseMonitor } from '../desktop/purchases/purchase-monitor.ts';
+import pageBridge from '../page-bridge/main.ts?script';
+import { systemClock } from '../shared/clock.ts';
+import { interactivePartitionForCreator } from '../shared/fansly/partitions.ts';
+import { createIsFanslyUrl, fanslySite } from '../shared/fansly/site.ts';
+import { sessionCookie } from '../testing/fansly-site/api/api.ts';
+import type { Creator } from '../testing/fansly-site/creator.ts';
+import { signIn } from '../testing/fansly-site/sign-in.ts';
+import { type FanslyStandIn, startFanslySite } from '../testing/fansly-site/site.ts';
+import type { Result } from './measure.ts';
+import { browserOf, knowsMemory, settledMemory } from './memory.ts';
+
+const [few, many] = [2, 20];
+
+/**
+ * What it costs to keep watch for the sales of one more creator. Each creator's session has a process of its own, and
+ * an empty one alone takes most of what this light page does, so the ratio is for the reader.
+ */
+export async function benchMonitors(): Promise<Result[]> {
+  if (!knowsMemory) return [];
+  const site = await startFanslySite();
+  const creators = Array.from({ length: many }, (_, index) =>
+    site.world.addCreator({ username: `creator${index}` }),
+  );
+  try {
+    const each = async (memoryOf: (site: FanslyStandIn, creators: Creator[]) => Promise<number>) =>
+      ((await memoryOf(site, creators)) - (await memoryOf(site, creators.slice(0, few)))) / (many - few);
+    const [monitor, tab] = [await each(watch), await each(openTabs)];
+    return [
+      {
+        name: 'memory of one more creator who is watched ÷ of a background tab with the same page',
+        ratio: monitor / tab,
+        details: `${monitor.toFixed(1)} MB against ${tab.toFixed(1)} MB`,
+      },
+    ];
+  } finally {
+    site.close();
+  }
+}
+
+async function watch(site: FanslyStandIn, creators: Creator[]): Promise<number> {
+  const userDataPath = mkdtempSync(join(tmpdir(), 'dovra-bench-'));
+  const env = { ...process.env, DOVRA_HEADLESS: '1' };
+  const platform = createChromiumPlatform({
+    appName: 'Dovra',
+    userDataPath,
+    env,
+    localSites: site.localSites,
+  });
+  try {
+    await platform.start();
+    const entries = creators.map((_, index) => ({
+      id: index + 1,
+      agency_id: 1,
+      platform_creator_id: null,
+      handle: null,
+      display_name: null,
+      agency_session_namespace: 'bench',
+    }));
+    for (const [index, entry] of entries.entries()) {
+      await signIn(platform.partition(interactivePartitionForCreator(entry)), creators[index]!);
+    }
+    const pages = createFanslyPages({
+      platform,
+      script: { source: pageBridge, address: '' },
+      isFanslyUrl: createIsFanslyUrl(fanslySite),
+      sessions: { protectFanslySession: (name) => platform.partition(name), sendApiHeaders: () => undefined },
+    });
+    const monitor = createPurchaseMonitor({
+      site: fanslySite,
+      refreshCreators: async () => entries,
+      openPage: (creator) =>
+        pages.openHidden({ partition: interactivePartitionForCreator(creator), width: 1280, height: 900 }),
+      closePage: (page) => page.close(),
+      onSessionState: () => undefined,
+      clock: systemClock,
+      log: () => undefined,
+    });
+    monitor.start();
+    await until(() => creators.every((creator) => site.sockets.count(creator) > 0));
+    const megabytes = await settledMemory(browserOf(join(userDataPath, 'Browser')));
+    await monitor.stop();
+    return megabytes;
+  } finally {
+    await platform.close();
+    rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+  }
+}
+
+/** A plain browser, in which somebody has opened the page in one tab after the other. */
+async function openTabs(site: FanslyStandIn, { length }: Creator[]): Promise<number> {
+  const browser = await chromium.launch({
+    executablePath: findBrowser() ?? undefined,
+    args: ['--no-sandbox', `--host-resolver-rules=${site.localSites.resolverRules.join()}`],
+  });
+  try {
+    const { webOrigin } = fanslySite;
+    const context = await browser.newContext({ ignoreHTTPSErrors: true });
+    const [creator] = site.world.creators;
+    const [name, value] = sessionCookie(creator!).split(';')[0]!.split('=') as [string, string];
+    const domain = `.${new URL(webOrigin).host}`;
+    await context.addCookies([{ name, value, domain, path: '/', secure: true }]);
+    for (let tab = 0; tab < length; tab++) await (await context.newPage()).goto(`${webOrigin}/notifications`);
+    const session = await browser.newBrowserCDPSession();
+    const { processInfo } = await session.send('SystemInfo.getProcessInfo');
+    return await settledMemory(processInfo.find(({ type }) => type === 'browser')!.id);
+  } finally {
+    await browser.close();
+  }
+}
+
+async function until(condition: () => boolean) {
+  while (!condition()) await new Promise((resolve) => setTimeout(resolve, 200));
+}
