@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { PurchaseAlert, PurchaseNotificationHealth } from '../../shared/desktop-bridge.ts';
 import { type AppCreator, startAppOnFansly } from '../../testing/fansly-site/app.ts';
+import { priced } from '../../testing/fansly-site/creator.ts';
+import type { Message } from '../../testing/fansly-site/records.ts';
 
 const patient = { timeout: 60_000, interval: 200 };
 
@@ -35,21 +37,34 @@ const settle = () => new Promise((resolve) => setTimeout(resolve, 5_000));
 
 test('a sale that is told in every way is announced and booked once, and an equal one is another', async () => {
   const app = await startWatched({ creators: 1 });
-  const { site, creators, embed, alerts, bookings, service } = app;
+  const { site, creators, embed, alerts, bookings, service, window } = app;
   const [ada] = creators as [AppCreator];
   const sam = site.world.addFan({ username: 'sam' });
+  const chat = site.world.openChat(ada.fansly, sam);
+  const [offer, other] = [1, 2].map(() => {
+    const { id } = ada.fansly.offer(ada.fansly.addMedium().media, { permissions: priced(15_000) });
+    const attachments = [{ contentType: 1, contentId: id, pos: 0 }];
+    return site.world.write(chat, ada.fansly, 'For you', { attachments });
+  });
   await embed(ada, '/home');
   await vi.waitFor(() => expect(site.sockets.count(ada.fansly)).toBe(2), patient);
   await settle();
 
-  const sell = () => site.sell({ creator: ada.fansly, fan: sam, cents: 1_500 }).everywhere();
-  sell();
+  const sell = (message?: Message) =>
+    site.sell({ creator: ada.fansly, fan: sam, cents: 1_500, message }).everywhere();
+  sell(offer);
   await settle();
   expect(await alerts()).toMatchObject([{ creatorId: ada.id, amountCents: 1_500 }]);
   expect(bookings()).toEqual([{ amount_cents: 1_500 }]);
-  expect(service.db.value('SELECT handle FROM fans')).toBe('sam');
 
-  sell();
+  const scan = `crmDesktop.scanRevenueLab({ creatorId: ${ada.id}, groupLimit: 25 })`;
+  expect(await window.run(scan)).toMatchObject({ ok: true, purchasesFound: 1, imported: 0 });
+  expect(bookings()).toEqual([{ amount_cents: 1_500 }]);
+  expect(service.db.all('SELECT total_spend_cents FROM fans WHERE total_spend_cents > 0')).toEqual([
+    { total_spend_cents: 1_500 },
+  ]);
+
+  sell(other);
   await settle();
   expect(await alerts()).toHaveLength(2);
 }, 240_000);
