@@ -26,12 +26,15 @@ import { answerPartitionRequests } from './sessions/requests.ts';
 import { scheduleStageProbeIfRequested } from './stage-probe/harness.ts';
 import { readProbeSettings } from './stage-probe/settings.ts';
 import { reportStartupFailure } from './startup-failure.ts';
+import { answerSyncRequests } from './sync-engine/requests.ts';
+import { parseNetworkRevenuePayload } from './sync-engine/revenue-parser.ts';
+import { createSyncEngine } from './sync-engine/sync-engine.ts';
 import { updateFeed, releaseKey } from './updater/feed-settings.ts';
 import { createInstallation } from './updater/installation.ts';
 import { createReleaseFeed } from './updater/release-feed.ts';
 import { answerUpdateRequests } from './updater/requests.ts';
 import { createUpdater, getUpdateChannel } from './updater/updater.ts';
-import { createWindowChannels, nothing } from './window/channels.ts';
+import { createWindowChannels } from './window/channels.ts';
 import { createMainWindow } from './window/main-window.ts';
 import { answerWindowRequests } from './window/requests.ts';
 import { createSenderChecks } from './window/senders.ts';
@@ -70,6 +73,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
   const { platform, configuration, env, clock, http, system, folders, packaged, site, onEnded } = options;
   const { desktop } = platform;
   const userDataPath = folders.userData;
+  const { worksInBackground = true } = options;
   let ending: Promise<void> | null = null;
 
   const log = createRuntimeLog({ folder: folders.logs, clock, secrets: [configuration.internalApiToken] });
@@ -140,13 +144,24 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
   const service = createServiceClient(configuration, http);
   answerPartitionRequests(channels, { platform, site, service, copyFanslySession, log });
   const creators = createCreatorDirectory(service);
-  const refreshCreators = () =>
-    creators
-      .refreshCreators()
-      .catch((error: Error) => log('sync', `Could not read the creators: ${error.message}`));
-  channels.listen('sync:authenticated', nothing, () => void refreshCreators());
-  const backgroundRuntime = createBackgroundRuntime(channels, { desktop, system, packaged, log });
   const views = createHiddenViews(fanslyPages);
+  const sync = createSyncEngine({
+    site,
+    service,
+    creators,
+    views,
+    http,
+    intervalMs: Number(env.DOVRA_SYNC_INTERVAL_MS),
+    checkpointCreatorSession: (partition, reason) =>
+      sessions.checkpointFanslySession(sessions.protectFanslySession(partition), reason),
+    onCreatorResult: (result, { id }) =>
+      operations.sessionHealth.recordFanslyOperationResult(id, result, 'background_sync'),
+    random: Math.random,
+    clock,
+    log: (message) => log('sync', message),
+  });
+  answerSyncRequests(channels, { sync, creators, sessions, log: (message) => log('sync', message) });
+  const backgroundRuntime = createBackgroundRuntime(channels, { desktop, system, packaged, log });
   const operations = answerPageOperations({
     platform,
     env,
@@ -157,7 +172,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     views,
     service,
     creators,
-    sync: null,
+    sync,
     clock,
     log,
   });
@@ -171,9 +186,10 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     views,
     service,
     creators,
-    sync: null,
-    readIncome: () => 0,
-    keepsWatch: options.worksInBackground ?? true,
+    sync,
+    readIncome: (answer, url) =>
+      parseNetworkRevenuePayload(answer, url, new Date(clock.millis()))?.totals.total ?? 0,
+    keepsWatch: worksInBackground,
     clock,
     log,
   });
@@ -203,13 +219,15 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     });
     const { databasePath } = preparePaths();
     await supervisor.startLocalServiceWithRetry();
-    void refreshCreators();
+    void sync.refreshCreators();
     await restorePendingFanslySessionMigrations(databasePath, copyFanslySession);
     await sessions.checkpointAllFanslySessions('startup');
 
+    if (worksInBackground) sync.start();
     purchases.start();
     const window = await mainWindow.createWindow();
     window.on('closed', () => void quit());
+    window.page.on('load-finished', () => sync.triggerBackgroundSync(4_000));
     window.on('focused', () => updater.checkForUpdatesWhenDue());
     platform.on('resume', () => void clock.after(3_000, () => updater.checkForUpdatesWhenDue()));
     updater.configureAutoUpdates();
@@ -249,6 +267,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
   async function shutdownDesktopApp() {
     cacheMaintenance.stop();
     backgroundRuntime.stop();
+    sync.stop();
     sessions.stop();
     updater.stop();
     await purchases.stop();

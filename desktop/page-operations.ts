@@ -40,8 +40,7 @@ interface OperationOptions {
   views: HiddenViews;
   service: ServiceClient;
   creators: CreatorDirectory;
-  /** Null where nothing syncs in the background. */
-  sync: BackgroundSync | null;
+  sync: BackgroundSync;
   clock: Clock;
   log: WriteRuntimeLog;
 }
@@ -66,7 +65,7 @@ export function answerPageOperations(options: OperationOptions): PageOperations 
     creators,
     mainWindow,
     desktop: platform.desktop,
-    recover: sync && ((creatorId) => sync.syncCreatorById(creatorId, { reason: 'session-recovery' })),
+    recover: (creatorId) => sync.syncCreatorById(creatorId, { reason: 'session-recovery' }),
     clock,
     log,
   });
@@ -78,7 +77,7 @@ export function answerPageOperations(options: OperationOptions): PageOperations 
     doPageWork,
     persistPurchase,
     service,
-    triggerBackgroundSync: (delayMs) => sync?.triggerBackgroundSync(delayMs),
+    triggerBackgroundSync: sync.triggerBackgroundSync,
     clock,
   });
   answerStaging(channels, { findFanslyPage, doPageWork });

@@ -111,12 +111,27 @@ export interface PurchaseAlert {
 export interface SyncRound {
   ok?: boolean;
   busy?: boolean;
-  results?: { ok: boolean; reason?: string }[];
+  /** What it was begun for, or why it wasn't. */
+  reason?: string;
+  startedAt?: string;
+  finishedAt?: string;
+  results?: (Pick<CreatorSyncResult, 'ok'> & Partial<CreatorSyncResult>)[];
+}
+
+export interface CreatorSyncResult {
+  creatorId: number;
+  ok: boolean;
+  reason: string;
+  startedAt: string;
+  finishedAt: string;
 }
 
 export interface SyncStatus {
+  running?: boolean;
   syncing: boolean;
   lastRun: SyncRound | null;
+  /** The last result of each creator. */
+  creators?: CreatorSyncResult[];
 }
 
 /** How an operation in a creator's Fansly page went; `reason` is a code or an error's text. The rest is the operation's own. */

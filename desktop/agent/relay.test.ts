@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { FakePage } from '../platform/testing/fake-platform.ts';
 import { doesJob, type JobFields } from '../testing/page-jobs.ts';
 import { createTestApp } from '../testing/test-app.ts';
 
@@ -69,7 +70,7 @@ test('the recent chats go to the service, and its counts to the window', async (
 });
 
 test('a refusal of the service, and a page that is signed out, reach the window as they are', async () => {
-  const { window, pilot, platform } = await startAgent(() => new Response('broken', { status: 500 }));
+  const { window, pilot, platform, clock } = await startAgent(() => new Response('broken', { status: 500 }));
   doesJob(pilot, 'ondi-sync', () => scan);
   const sync = () => window.page.asks('fansly:ondi-sync', { creatorId: 1 });
   expect(await sync()).toEqual({ ok: false, reason: 'ondi sync HTTP 500' });
@@ -77,9 +78,16 @@ test('a refusal of the service, and a page that is signed out, reach the window 
   const signedOut = { ok: false, reason: 'fansly_session_not_authenticated' };
   doesJob(pilot, 'ondi-send', () => signedOut);
   expect(await window.page.asks('fansly:ondi-send', { creatorId: 1 })).toEqual(signedOut);
+
+  // The user hears of it when the sync couldn't renew the sign-in either.
+  expect(platform.desktop.notices).toEqual([]);
+  platform.on('page-created', ({ page }) => {
+    page.on('load-finished', () => (page as FakePage).navigate('https://fansly.com/login'));
+  });
+  await clock.pass(30_000);
   expect(platform.desktop.notices).toHaveLength(1);
   expect(await window.page.asks('fansly:session-health')).toMatchObject({
-    sessions: [{ creatorId: 1, source: 'ondi_send' }],
+    sessions: [{ creatorId: 1, source: 'background_sync' }],
   });
 });
 

@@ -1,5 +1,6 @@
 import { expect, it, test } from 'vitest';
 import type { PurchaseAlert, PurchaseNotificationHealth } from '../../shared/desktop-bridge.ts';
+import type { Page } from '../platform/platform.ts';
 import type { FakePage } from '../platform/testing/fake-platform.ts';
 import { createTestApp } from '../testing/test-app.ts';
 
@@ -46,9 +47,12 @@ async function startWatch({ creators = [ada], status = 200 }: { creators?: objec
         .filter(({ channel }) => channel === 'dovra:purchase-alert')
         .map(({ payload }) => payload as PurchaseAlert),
     health: () => page.asks('notifications:purchase-health') as Promise<PurchaseNotificationHealth>,
-    monitors: () => app.platform.pages().filter(({ kind }) => kind === 'hidden'),
+    monitors: () => app.platform.pages().filter(isMonitor),
   };
 }
+
+/** The sync's hidden pages run a script in place of the usual one. */
+const isMonitor = (page: Page) => page.kind === 'hidden' && !(page as FakePage).settings.script;
 
 const toast = (text = 'Sam has purchased your media for $15') => ({
   amountCents: 1_500,
@@ -183,6 +187,7 @@ it('loads a page again until it is there, one load at a time', async () => {
   const { window, monitors, clock, platform, health } = await startWatch();
   let loads = 0;
   platform.on('page-created', ({ page }) => {
+    if (!isMonitor(page)) return;
     (page as FakePage).onLoad = () =>
       ++loads < 3 ? { code: -105, description: 'ERR_NAME_NOT_RESOLVED' } : undefined;
   });

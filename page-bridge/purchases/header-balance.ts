@@ -1,6 +1,6 @@
 /** Watches the balance that Fansly shows at the top of each page: when it rises, somebody has paid. */
 import type { Timer } from '../../shared/clock.ts';
-import { toRevenueAmount } from '../../shared/fansly/earnings-text.ts';
+import { toRevenueAmount } from '../../shared/fansly/revenue-totals.ts';
 import { UNKNOWN_BUYER } from '../../shared/fansly/purchase-text.ts';
 import type { PageContext } from '../context.ts';
 import { viewportOf } from '../dom/boxes.ts';

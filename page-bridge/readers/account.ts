@@ -1,4 +1,5 @@
 /** Whose page it is, and whether anybody is signed in. */
+import { extractProfileCounts, profileHandleIn } from '../../shared/fansly/profile-text.ts';
 import { cleanText } from '../dom/texts.ts';
 import type { PageView } from './page-view.ts';
 
@@ -14,7 +15,6 @@ export interface FanslyAuth {
   verifiedLoggedIn: boolean;
 }
 
-const HANDLE = /@[\w.-]{2,40}/;
 const RANK = /#\d{1,6}\b/;
 const BALANCE = /\$\s?\d/;
 const AREAS =
@@ -23,22 +23,6 @@ const COLLECTIONS = /\b(media collection|bookmarks)\b/i;
 const ACCOUNT_WORDS = /\b(likes|followers|subscribers)\b/i;
 const HELP_WORDS = /\b(lists|contact support|help center)\b/i;
 const FEED_WORDS = /\b(for you|subscribed|made for you|followers|subscribers|likes)\b/i;
-const MULTIPLIERS: Readonly<Record<string, number>> = { k: 1e3, m: 1e6, b: 1e9 };
-
-function parseProfileCount(number: string, suffix = ''): number {
-  const value = Number(number.replaceAll(',', ''));
-  return value > 0 ? Math.round(value * (MULTIPLIERS[suffix.toLowerCase()] ?? 1)) : 0;
-}
-
-export function extractProfileCounts(text: string) {
-  const countOf = (word: string) => {
-    const found = new RegExp(String.raw`(\d[\d,.]*)\s*([KMB])?\s*\+?\s+${word}\b`, 'i').exec(text);
-    return found ? parseProfileCount(found[1]!, found[2]) : 0;
-  };
-  return { followersCount: countOf('Followers'), subscribersCount: countOf('Subscribers') };
-}
-
-export const profileHandleIn = (text: string): string => HANDLE.exec(text)?.[0] ?? '';
 
 export function profileIdentitySnapshot({ text }: PageView): ProfileIdentity {
   const cleaned = cleanText(text);
@@ -90,7 +74,7 @@ export function loggedInHint(view: PageView): boolean {
   const areas = ['messages', 'notifications', 'subscriptions', 'payments', 'bookmarks'];
   if (view.find(areas.map((area) => `[href*="${area}"]`).join()).length > 0) return true;
 
-  const hasHandle = HANDLE.test(text);
+  const hasHandle = profileHandleIn(text) !== '';
   const hasFigure = BALANCE.test(text) || RANK.test(text);
   const showsAccount = hasHandle || hasFigure || ACCOUNT_WORDS.test(text);
   return (

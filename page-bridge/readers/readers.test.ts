@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 import { describe, expect, it, test } from 'vitest';
 import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { extractProfileCounts } from '../../shared/fansly/profile-text.ts';
 import { layOutPage } from '../testing/laid-out-page.ts';
-import { extractProfileCounts, fanslyAuthSnapshot, profileIdentitySnapshot } from './account.ts';
+import { fanslyAuthSnapshot, profileIdentitySnapshot } from './account.ts';
 import { activeChatContext } from './chat.ts';
 import { onlineFansSnapshot } from './online-fans.ts';
 import { viewPage } from './page-view.ts';

@@ -1,8 +1,8 @@
 import { localDay } from '../../shared/clock.ts';
 import { parseEarningsText } from '../../shared/fansly/earnings-text.ts';
 import type { VisibleRevenueSnapshot } from '../../shared/fansly/host-messages.ts';
+import { profileHandleIn } from '../../shared/fansly/profile-text.ts';
 import type { PageContext } from '../context.ts';
-import { profileHandleIn } from './account.ts';
 import type { PageView } from './page-view.ts';
 
 interface NoVisibleRevenue {

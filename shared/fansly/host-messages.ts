@@ -1,5 +1,5 @@
 /** What a Fansly page tells the app window that embeds it, on the channel `fansly:webview`. */
-import type { RevenueTotals } from './earnings-text.ts';
+import type { RevenueTotals } from './revenue-totals.ts';
 
 export const HOST_CHANNEL = 'fansly:webview';
 

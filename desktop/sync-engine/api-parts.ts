@@ -1,0 +1,146 @@
+/**
+ * Fansly tells a creator's income in two answers, one of months and one of single earnings. They are gathered here and
+ * posted together, 2.5 seconds after the last one came.
+ */
+import type { Clock, Timer } from '../../shared/clock.ts';
+import type { SyncCreatorEntry } from '../service/creators.ts';
+import type { CloudSaves } from './cloud-saves.ts';
+import type { RevenuePosts, SnapshotBatch } from './revenue-posts.ts';
+import { dollarsToCents, normalizeSnapshotTotals, type SyncSnapshot } from './snapshot.ts';
+import { addTotals } from './revenue-parser.ts';
+import { type DayRevenue, isTold, monthStartDay, type ToldPeriod } from './wallet-answers.ts';
+
+const API_PARTS_FLUSH_MS = 2_500;
+
+export interface ApiRevenueParts {
+  /** The address of the last answer. */
+  pageUrl: string;
+  months?: DayRevenue[];
+  earnings?: Earnings;
+}
+
+interface Earnings {
+  days: DayRevenue[];
+  told: ToldPeriod;
+}
+
+export interface ApiParts {
+  add(creator: SyncCreatorEntry, parts: ApiRevenueParts): void;
+  /** Both answers are there. */
+  isComplete(creatorId: number): boolean;
+  /** Posts at once what there is, and waits for a post under way. False when there was nothing to post. */
+  flush(creator: SyncCreatorEntry): Promise<boolean>;
+  forget(creatorId: number): void;
+  stop(): void;
+}
+
+interface PartsOptions {
+  posts: Pick<RevenuePosts, 'postSnapshot' | 'postSnapshotBatch' | 'postLifetimeTotal'>;
+  cloudSaves: Pick<CloudSaves, 'queueSupabaseSync'>;
+  onSaved: (creatorId: number) => void;
+  clock: Clock;
+  log: (message: string) => void;
+}
+
+export function createApiParts({ posts, cloudSaves, onSaved, clock, log }: PartsOptions): ApiParts {
+  const pending = new Map<number, ApiRevenueParts>();
+  const timers = new Map<number, Timer>();
+  const flushing = new Map<number, Promise<boolean>>();
+
+  function add(creator: SyncCreatorEntry, parts: ApiRevenueParts) {
+    pending.set(creator.id, merge(pending.get(creator.id), parts));
+    timers.get(creator.id)?.cancel();
+    const timer = clock.after(API_PARTS_FLUSH_MS, () => {
+      flush(creator).catch((error: Error) =>
+        log(`Could not save the captured revenue of creator ${creator.id}: ${error.message}`),
+      );
+    });
+    timers.set(creator.id, timer);
+  }
+
+  async function flush(creator: SyncCreatorEntry): Promise<boolean> {
+    const before = await flushing.get(creator.id)?.catch(() => false);
+    timers.get(creator.id)?.cancel();
+    const parts = pending.get(creator.id);
+    if (!parts) return before ?? false;
+    // What arrives from now on belongs to the next flush.
+    pending.delete(creator.id);
+    const work = post(creator, parts).catch((error: unknown) => {
+      pending.set(creator.id, merge(parts, pending.get(creator.id)));
+      throw error;
+    });
+    flushing.set(creator.id, work);
+    try {
+      const hasPosted = await work;
+      if (hasPosted) onSaved(creator.id);
+      return hasPosted;
+    } finally {
+      if (flushing.get(creator.id) === work) flushing.delete(creator.id);
+    }
+  }
+
+  async function post(creator: SyncCreatorEntry, { pageUrl, months, earnings }: ApiRevenueParts) {
+    const lifetimeOfMonths = dollarsToCents(addTotals(months ?? [])?.total ?? 0);
+    await posts.postLifetimeTotal(creator, lifetimeOfMonths);
+    const monthStart = monthStartDay(new Date(clock.millis()));
+    const month = months?.find(({ day }) => day === monthStart);
+    // An empty list would clear everything, so it must agree with the months.
+    if (earnings && (earnings.days.length > 0 || months?.length === 0)) {
+      await posts.postSnapshotBatch(creator, {
+        pageUrl,
+        lifetimeTotalCents: Math.max(lifetimeOfMonths, dollarsToCents(addTotals(earnings.days)?.total ?? 0)),
+        ...toRows(earnings, monthStart),
+      });
+    } else if (month) {
+      await posts.postSnapshot(creator, toMonthSnapshot(month, pageUrl), 'fansly-api-monthly');
+    } else if (lifetimeOfMonths === 0) return false;
+    cloudSaves.queueSupabaseSync(creator.agency_id, { immediate: true });
+    return true;
+  }
+
+  function forget(creatorId: number) {
+    timers.get(creatorId)?.cancel();
+    pending.delete(creatorId);
+  }
+
+  return {
+    add,
+    isComplete(creatorId) {
+      const { months, earnings } = pending.get(creatorId) ?? {};
+      return months !== undefined && earnings !== undefined;
+    },
+    flush,
+    forget,
+    stop() {
+      for (const creatorId of pending.keys()) forget(creatorId);
+    },
+  };
+}
+
+function toRows({ days, told }: Earnings, monthStart: string): Pick<SnapshotBatch, 'rows' | 'told'> {
+  const firstOfMonth = isTold(told, monthStart) ? days.find(({ day }) => day >= monthStart) : undefined;
+  const rows = days.map((row) => ({
+    day: row.day,
+    totals: normalizeSnapshotTotals(row.totals),
+    replaceMonth: row === firstOfMonth,
+  }));
+  return { rows, told };
+}
+
+const toMonthSnapshot = ({ day, totals }: DayRevenue, pageUrl: string): SyncSnapshot => ({
+  day,
+  currency: 'USD',
+  pageUrl,
+  totals: normalizeSnapshotTotals(totals),
+  mode: 'absolute',
+  profileHandle: '',
+  hasExplicitTotal: true,
+  replaceMonth: true,
+});
+
+/** Newer answers replace older ones, unless they tell of a shorter time. */
+function merge(older: ApiRevenueParts | undefined, newer: ApiRevenueParts | undefined): ApiRevenueParts {
+  const { earnings } = { ...older };
+  const isWider = earnings && newer?.earnings && earnings.told.fromDay < newer.earnings.told.fromDay;
+  return { pageUrl: '', ...older, ...newer, ...(isWider && { earnings }) };
+}

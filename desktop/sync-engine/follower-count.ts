@@ -1,0 +1,105 @@
+/** Records each creator's follower count, once a day. */
+import type { Clock } from '../../shared/clock.ts';
+import { extractProfileCounts, parseProfileCount } from '../../shared/fansly/profile-text.ts';
+import { recordOf, recordsOf } from '../../shared/fansly/records.ts';
+import type { FanslySite } from '../../shared/fansly/site.ts';
+import type { Page } from '../platform/platform.ts';
+import { failureOf, type ServiceClient } from '../service/client.ts';
+import type { SyncCreatorEntry } from '../service/creators.ts';
+import type { ReadPage } from './page-text.ts';
+import type { Pause } from './pauses.ts';
+
+const LOOKUP_TIMEOUT_MS = 8_000;
+const READINGS = 7;
+
+/** The page's text, and what its elements say to those who can't see them. */
+const TEXT_AND_LABELS = `[
+  document.body?.innerText || document.body?.textContent || '',
+  ...[...document.querySelectorAll('[aria-label], [title]')].slice(0, 2000)
+    .flatMap((element) => [element.getAttribute('aria-label'), element.getAttribute('title')]),
+].filter(Boolean).join(' ')`;
+
+/** Never fails. The page is led to the creator's profile when Fansly's API doesn't tell. */
+export type CaptureCreatorMetrics = (creator: SyncCreatorEntry, page: Page) => Promise<void>;
+
+interface MetricsOptions {
+  site: FanslySite;
+  service: Pick<ServiceClient, 'post'>;
+  http: typeof fetch;
+  readPage: ReadPage;
+  pause: Pause;
+  clock: Clock;
+  log: (message: string) => void;
+}
+
+export function createFollowerCount(options: MetricsOptions): CaptureCreatorMetrics {
+  const { site, service, http, readPage, pause, clock, log } = options;
+  const attemptedDay = new Map<number, string>();
+
+  async function lookUp(handle: string, platformId: string) {
+    const giveUp = new AbortController();
+    const timer = clock.after(LOOKUP_TIMEOUT_MS, () => giveUp.abort());
+    try {
+      const address = `${site.apiOrigin}/api/v1/account?usernames=${encodeURIComponent(handle)}`;
+      const response = await http(address, {
+        headers: { Accept: 'application/json' },
+        credentials: 'omit',
+        signal: giveUp.signal,
+      });
+      if (!response.ok) return 0;
+      const account = recordsOf(recordOf(await response.json()).response).find(
+        ({ username }) => String(username).toLowerCase() === handle.toLowerCase(),
+      );
+      const isOther = /^\d{8,}$/.test(platformId) && String(account?.id) !== platformId;
+      return isOther ? 0 : Math.max(0, Number(account?.followCount) || 0);
+    } finally {
+      timer.cancel();
+    }
+  }
+
+  async function readProfile(handle: string, page: Page) {
+    if (!page.alive) return 0;
+    try {
+      await page.load(`${site.webOrigin}/${encodeURIComponent(handle)}`, { timeoutMs: 10_000 });
+    } catch {
+      return 0;
+    }
+    for (let reading = 0; reading < READINGS; reading++) {
+      await (reading === 0 ? pause(1_500, 2_400) : pause(900, 900));
+      const count = followersIn(await readPage(page, TEXT_AND_LABELS));
+      if (count > 0) return count;
+    }
+    return 0;
+  }
+
+  return async (creator, page) => {
+    const day = clock.now().slice(0, 10);
+    const handle = (creator.handle ?? '').replace(/^@/, '').trim();
+    if (attemptedDay.get(creator.id) === day) return;
+    attemptedDay.set(creator.id, day);
+    if (!/^[\w.-]{2,80}$/.test(handle)) return;
+    try {
+      const platformId = (creator.platform_creator_id ?? '').trim();
+      const followersCount = (await lookUp(handle, platformId)) || (await readProfile(handle, page));
+      if (!followersCount) {
+        log(`Creator metrics unavailable for ${creator.id}: Fansly returned no verified follower count`);
+        return;
+      }
+      const answer = await service.post('/api/internal/creator-metrics', {
+        creatorId: creator.id,
+        agencyId: creator.agency_id,
+        followersCount,
+      });
+      if (!answer.ok) throw new Error(failureOf(answer, 'creator metrics'));
+      log(`Creator metrics saved creator ${creator.id}: ${followersCount} followers`);
+    } catch (error) {
+      log(`Creator metrics capture failed creator ${creator.id}: ${(error as Error).message}`);
+    }
+  };
+}
+
+/** "12.5K Followers" or "Followers: 1,234". */
+export function followersIn(text: string): number {
+  const after = /Followers\s*:?\s*(\d[\d,.]*)\s*([KMB])?\b/i.exec(text);
+  return extractProfileCounts(text).followersCount || (after ? parseProfileCount(after[1]!, after[2]) : 0);
+}

@@ -1,0 +1,50 @@
+/** What the app window has to do with the sync of creators' revenue. */
+import { z } from 'zod';
+import { interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
+import type { CreatorDirectory } from '../service/creators.ts';
+import type { SessionKeeper } from '../sessions/keeper.ts';
+import { nothing, type WindowChannels } from '../window/channels.ts';
+import { number, text } from '../window/fields.ts';
+import type { SyncEngine } from './sync-engine.ts';
+
+interface SyncRequestOptions {
+  sync: SyncEngine;
+  creators: Pick<CreatorDirectory, 'getCreatorById'>;
+  sessions: Pick<SessionKeeper, 'protectFanslySession' | 'checkpointFanslySession'>;
+  log: (message: string) => void;
+}
+
+export function answerSyncRequests(
+  channels: WindowChannels,
+  { sync, creators, sessions, log }: SyncRequestOptions,
+): void {
+  channels.answer('sync:creator', number, (creatorId) => {
+    log(`Manual sync requested for creator ${creatorId}`);
+    return sync.syncCreatorById(creatorId, { reason: 'manual' });
+  });
+  channels.answer('sync:all-creators', nothing, () => sync.syncAllCreators({ reason: 'manual' }));
+  channels.answer('sync:get-status', nothing, () => sync.getStatus());
+  channels.listen('sync:authenticated', nothing, () => {
+    // The sales agent needs them before the sync has had its turn.
+    void sync.refreshCreators();
+    sync.triggerBackgroundSync(250);
+  });
+
+  // Comes with every look at a signed-in page, not just the first.
+  channels.listen('sync:creator-switch', number, (creatorId) => {
+    const creator = creators.getCreatorById(creatorId);
+    if (!creator) return;
+    const session = sessions.protectFanslySession(interactivePartitionForCreator(creator));
+    void sessions.checkpointFanslySession(session, 'login-confirmed');
+    sync.flushCreatorPendingAndQueueSync(creatorId);
+  });
+
+  const visible = z.object({ creatorId: number, snapshot: z.unknown() });
+  channels.listen('revenue:visible-snapshot', visible, ({ creatorId, snapshot }) => {
+    sync.ingestVisibleSnapshot(creatorId, snapshot, { source: 'visible-webview' });
+  });
+  const answer = z.object({ creatorId: number, url: text, payload: z.unknown() });
+  channels.listen('revenue:earnings-api', answer, ({ creatorId, url, payload }) => {
+    sync.ingestNetworkRevenue(creatorId, payload, url);
+  });
+}

@@ -1,0 +1,32 @@
+/** Tells the sync of a creator whether Fansly's answers have told their revenue since it began. */
+import type { Clock } from '../../shared/clock.ts';
+import type { SyncCreatorEntry } from '../service/creators.ts';
+import type { ApiParts } from './api-parts.ts';
+
+const POLL_MS = 500;
+
+export interface RevenueCapture {
+  /** Only what comes from now on counts. */
+  begin(creatorId: number): void;
+  noteSaved: (creatorId: number) => void;
+  /** Waits for the answers up to the limit, and until the service has them. */
+  waitForRevenueCapture(creator: SyncCreatorEntry, limitMs: number): Promise<boolean>;
+}
+
+export function createRevenueCapture(apiParts: () => ApiParts, clock: Clock): RevenueCapture {
+  const saved = new Set<number>();
+  return {
+    begin(creatorId) {
+      saved.delete(creatorId);
+      apiParts().forget(creatorId);
+    },
+    noteSaved: (creatorId) => void saved.add(creatorId),
+    async waitForRevenueCapture(creator, limitMs) {
+      const end = clock.millis() + limitMs;
+      while (clock.millis() < end && !saved.has(creator.id) && !apiParts().isComplete(creator.id)) {
+        await new Promise<void>((resolve) => void clock.after(POLL_MS, resolve));
+      }
+      return (await apiParts().flush(creator)) || saved.has(creator.id);
+    },
+  };
+}

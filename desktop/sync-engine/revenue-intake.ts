@@ -1,0 +1,126 @@
+/** Takes in what pages show and Fansly answers about creators' revenue, wherever in the shell it was seen. */
+import type { Clock } from '../../shared/clock.ts';
+import { isFanslyRevenueUrl } from '../../shared/fansly/revenue-address.ts';
+import { type FanslyRecord, firstText, recordOf } from '../../shared/fansly/records.ts';
+import type { CreatorDirectory } from '../service/creators.ts';
+import type { ApiParts, ApiRevenueParts } from './api-parts.ts';
+import {
+  isEarningsPageUrl,
+  parseDomRevenueSnapshot,
+  parseNetworkRevenuePayload,
+  revenueAnswerOf,
+} from './revenue-parser.ts';
+import {
+  locationHrefFromSnapshot,
+  normalizeSnapshotTotals,
+  sanitizeCurrency,
+  type SyncSnapshot,
+} from './snapshot.ts';
+import type { SnapshotQueue } from './snapshot-queue.ts';
+import {
+  isTold,
+  monthStartDay,
+  parseFanslyEarningsDailyRows,
+  parseFanslyMonthlyStatsHistory,
+  toldPeriod,
+} from './wallet-answers.ts';
+
+export interface RevenueIntake {
+  /** What a page shows. False when it isn't taken. */
+  ingestVisibleSnapshot(creatorId: number, snapshot: unknown, options?: { source?: string }): boolean;
+  /** One of Fansly's answers. False when its address is none of income or it says nothing of any. */
+  ingestNetworkRevenue(creatorId: number, answer: unknown, url: string): boolean;
+}
+
+interface IntakeOptions {
+  creators: Pick<CreatorDirectory, 'getCreatorById'>;
+  apiParts: Pick<ApiParts, 'add'>;
+  queue: Pick<SnapshotQueue, 'queueSnapshot'>;
+  /** Hears of creators whose revenue an answer has told, once it is on its way to the service. */
+  onSaved: (creatorId: number) => void;
+  clock: Clock;
+  log: (message: string) => void;
+}
+
+export function createRevenueIntake(options: IntakeOptions): RevenueIntake {
+  const { creators, apiParts, queue, onSaved, clock, log } = options;
+  const now = () => new Date(clock.millis());
+
+  function ingestVisibleSnapshot(creatorId: number, value: unknown, { source = '' } = {}) {
+    const creator = creators.getCreatorById(creatorId);
+    if (!creator) {
+      log(`Visible snapshot ignored: creator ${creatorId} not found`);
+      return false;
+    }
+    const snapshot = withExplicitTotal(recordOf(value));
+    if (!snapshot) {
+      log(`Visible snapshot ignored: missing explicit total for creator ${creatorId}`);
+      return false;
+    }
+    queue.queueSnapshot(
+      creator,
+      toSyncSnapshot(snapshot, now()),
+      source || firstText(snapshot.source) || 'visible-webview',
+    );
+    return true;
+  }
+
+  function withExplicitTotal(snapshot: FanslyRecord): FanslyRecord | null {
+    const pageUrl = locationHrefFromSnapshot(snapshot);
+    if (snapshot.hasExplicitTotal || snapshot.source === 'fansly-api' || !isEarningsPageUrl(pageUrl))
+      return snapshot;
+    const reading = parseDomRevenueSnapshot(
+      {
+        text: firstText(snapshot.text),
+        pageUrl,
+        profileHandle: firstText(snapshot.profileHandle, snapshot.handle),
+        buckets: snapshot.buckets ? recordOf(snapshot.buckets) : null,
+      },
+      now(),
+    );
+    return reading && { ...snapshot, ...reading };
+  }
+
+  function ingestNetworkRevenue(creatorId: number, answer: unknown, url: string) {
+    const creator = creators.getCreatorById(creatorId);
+    if (!creator || !isFanslyRevenueUrl(url)) return false;
+    if (revenueAnswerOf(url) === 'other') {
+      const snapshot = parseNetworkRevenuePayload(answer, url, now());
+      if (!snapshot || !ingestVisibleSnapshot(creatorId, snapshot, { source: snapshot.source })) return false;
+      onSaved(creatorId);
+      return true;
+    }
+    const part = readPart(answer, url);
+    if (part) apiParts.add(creator, { pageUrl: url, ...part });
+    return part !== null;
+  }
+
+  function readPart(answer: unknown, url: string): Omit<ApiRevenueParts, 'pageUrl'> | null {
+    if (!Array.isArray(recordOf(answer).response)) return null;
+    if (revenueAnswerOf(url) === 'months') {
+      return { months: parseFanslyMonthlyStatsHistory(answer) };
+    }
+    const told = toldPeriod(url, now());
+    if (!told) return null;
+    // Of a day at the edge only a part was asked for.
+    const days = parseFanslyEarningsDailyRows(answer).filter(({ day }) => isTold(told, day));
+    return { earnings: { days, told } };
+  }
+
+  return { ingestVisibleSnapshot, ingestNetworkRevenue };
+}
+
+export function toSyncSnapshot(snapshot: FanslyRecord, now: Date): SyncSnapshot {
+  const pageUrl = locationHrefFromSnapshot(snapshot);
+  const isMonth = isEarningsPageUrl(pageUrl);
+  const isAbsolute = snapshot.mode ? snapshot.mode === 'absolute' : isMonth;
+  return {
+    day: firstText(snapshot.day) || (isMonth ? monthStartDay(now) : now.toISOString().slice(0, 10)),
+    currency: sanitizeCurrency(snapshot.currency),
+    pageUrl,
+    totals: normalizeSnapshotTotals(snapshot.totals),
+    mode: isAbsolute ? 'absolute' : 'delta',
+    profileHandle: firstText(snapshot.profileHandle, snapshot.handle),
+    hasExplicitTotal: Boolean(snapshot.hasExplicitTotal),
+  };
+}

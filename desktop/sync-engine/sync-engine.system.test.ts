@@ -1,0 +1,82 @@
+import { expect, test, vi } from 'vitest';
+import { localDay } from '../../shared/clock.ts';
+import type { SyncRound } from '../../shared/desktop-bridge.ts';
+import type { Page } from '../platform/platform.ts';
+import { type AppOnFansly, startAppOnFansly } from '../../testing/fansly-site/app.ts';
+
+const DAY = 86_400_000;
+
+/** The user asks for a sync, again while another one runs. */
+const requestSync = (window: Page, creatorId = 0) =>
+  vi.waitUntil(
+    async () => {
+      const round = await window.run<SyncRound>(`crmDesktop.requestCreatorSync(${creatorId})`);
+      return round.busy ? null : round;
+    },
+    { timeout: 120_000, interval: 1_000 },
+  );
+
+const storedDays = ({ service }: AppOnFansly, creatorId: number) =>
+  Object.fromEntries(
+    service.db
+      .all<{ day: string; total_cents: number }>(
+        'SELECT day, total_cents FROM daily_stats WHERE creator_id = ?',
+        [creatorId],
+      )
+      .map(({ day, total_cents }) => [day, total_cents]),
+  );
+
+test('the first round stores each day of two creators to the cent, and moves nobody’s page', async () => {
+  const app = await startAppOnFansly({ creators: 2, worksInBackground: true });
+  const { site, creators, platform, embed } = app;
+  const expected = creators.map(({ fansly }, which) => {
+    fansly.account.followCount = 1_200;
+    const fan = site.world.addFan({ username: `fan${which}` });
+    const days: Record<string, number> = {};
+    for (let count = 0; count < 40; count++) {
+      const at = Date.now() - count * 2 * DAY;
+      const { totalNet } = fansly.earn(count % 3 ? 'tip' : 'media', fan, (count + which) * 105 + 25, at);
+      days[localDay(at)] = totalNet / 10;
+    }
+    return days;
+  });
+  const pages = [await embed(creators[0]!, '/messages'), await embed(creators[1]!, '/notifications')];
+  const addresses = pages.map(({ url }) => url);
+  const moved = vi.fn();
+  for (const page of pages) page.on('navigated', moved);
+
+  await vi.waitFor(() => expect(creators.map(({ id }) => storedDays(app, id))).toEqual(expected), {
+    timeout: 120_000,
+    interval: 500,
+  });
+  expect(pages.map(({ url }) => url)).toEqual(addresses);
+  expect(moved).not.toHaveBeenCalled();
+  await vi.waitFor(
+    () => expect(platform.pages().filter(({ kind }) => kind === 'hidden')).toEqual([]),
+    60_000,
+  );
+}, 180_000);
+
+test('an ended session is tried once, told once, and well again after the next sign-in', async () => {
+  const { site, creators, window, platform } = await startAppOnFansly();
+  const [{ fansly, id }] = creators as [(typeof creators)[0]];
+  fansly.account.followCount = 1_200;
+  const showNotice = vi.spyOn(platform.desktop, 'showNotice').mockReturnValue(() => undefined);
+  vi.spyOn(platform.desktop, 'supportsNotices', 'get').mockReturnValue(true);
+  const sessions = () => window.run<{ sessions: object[] }>('crmDesktop.getFanslySessionHealth()');
+  await requestSync(window, id);
+  expect(await sessions()).toMatchObject({ sessions: [] });
+
+  fansly.endSession();
+  const visits = site.log.to('/home').length;
+  expect(await requestSync(window, id)).toMatchObject({
+    results: [{ reason: 'fansly_session_not_logged_in' }],
+  });
+  expect(site.log.to('/home')).toHaveLength(visits + 1);
+  expect(await sessions()).toMatchObject({ sessions: [{ creatorId: id, status: 'login_required' }] });
+  expect(showNotice).toHaveBeenCalledOnce();
+
+  fansly.session.alive = true;
+  expect(await requestSync(window, id)).toMatchObject({ ok: true });
+  expect(await sessions()).toMatchObject({ sessions: [] });
+}, 180_000);

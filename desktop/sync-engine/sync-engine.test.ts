@@ -1,0 +1,338 @@
+import { describe, expect, test, vi } from 'vitest';
+import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { creatorPartitionName } from '../../shared/fansly/partitions.ts';
+import { createIsFanslyUrl, fanslySite } from '../../shared/fansly/site.ts';
+import { createHiddenViews } from '../browser-view-lifecycle.ts';
+import { createFanslyPages } from '../fansly/pages.ts';
+import { createFakePlatform, type FakePage } from '../platform/testing/fake-platform.ts';
+import type { ServiceAnswer } from '../service/client.ts';
+import { createCreatorDirectory } from '../service/creators.ts';
+import { followersIn } from './follower-count.ts';
+import { createSyncEngine } from './sync-engine.ts';
+
+const api = 'https://apiv3.fansly.com/api/v1/account/wallets/earnings';
+const earningsPage = 'https://fansly.com/creator/earnings/statistics';
+const day = Date.parse('2026-03-05T12:00:00Z');
+const ledger = (...units: number[]) => ({
+  response: units.map((totalNet, index) => ({ timestamp: day + index * 86_400_000, type: 2110, totalNet })),
+});
+const months = (totalNet: number) => ({ response: [{ year: 2026, month: 3, totalNet }] });
+
+interface Setup {
+  creators?: number;
+  /** What the service makes of a post. */
+  answer?: (path: string) => Partial<ServiceAnswer> | Promise<Partial<ServiceAnswer>>;
+  /** What happens in a hidden view that is led somewhere. */
+  visit?: (page: FakePage, url: string) => void;
+  text?: (page: FakePage) => string;
+}
+
+async function setUp({ creators: count = 1, answer = () => ({}), visit, text = () => '' }: Setup = {}) {
+  const platform = createFakePlatform();
+  const clock = fakeClock();
+  const posts: { path: string; body: Record<string, any>; at: number }[] = [];
+  const started = clock.millis();
+  const list = Array.from({ length: count }, (_, index) => ({
+    id: index + 1,
+    agency_id: 1,
+    platform_creator_id: `handle:c${index + 1}`,
+    handle: `@c${index + 1}`,
+    display_name: null,
+    agency_session_namespace: 'a',
+  }));
+  const service = {
+    get: async () => ({ ok: true, status: 200, body: { creators: list } }),
+    async post(path: string, body: object) {
+      posts.push({ path, body, at: clock.millis() - started });
+      return { ok: true, status: 200, body: {}, ...(await answer(path)) };
+    },
+  };
+  const creators = createCreatorDirectory(service);
+  const open: number[] = [];
+  platform.on('page-created', ({ page }) => {
+    const fake = page as FakePage;
+    open.push(platform.pages().length);
+    fake.onRun = () => text(fake);
+    const load = fake.load.bind(fake);
+    fake.load = async (url) => {
+      await load(url);
+      visit?.(fake, url);
+    };
+  });
+  const views = createHiddenViews(
+    createFanslyPages({
+      platform,
+      script: null,
+      isFanslyUrl: createIsFanslyUrl(fanslySite),
+      sessions: {
+        protectFanslySession: (name) => platform.partition(name),
+        sendApiHeaders: () => undefined,
+      },
+    }),
+  );
+  const onCreatorResult = vi.fn();
+  const log = vi.fn();
+  const engine = createSyncEngine({
+    site: fanslySite,
+    service,
+    creators,
+    views,
+    http: async () => Response.json({ response: [] }),
+    intervalMs: 0,
+    checkpointCreatorSession: async () => true,
+    onCreatorResult,
+    random: () => 0.5,
+    clock,
+    log,
+  });
+  await creators.refreshCreators();
+  return {
+    engine,
+    clock,
+    platform,
+    log,
+    onCreatorResult,
+    /** How many hidden views there were each time that one was opened. */
+    open,
+    posts,
+    revenue: () => posts.filter(({ path }) => path.startsWith('/api/revenue/')),
+    sync: async (reason?: string) => {
+      const round = engine.syncAllCreators({ reason });
+      await clock.pass(10 * 60_000);
+      return round;
+    },
+  };
+}
+
+/** The page asks Fansly's API, and gets an answer. */
+function receives(page: FakePage, url: string, answer: object) {
+  const response = {
+    url,
+    status: 200,
+    mimeType: 'application/json',
+    contentType: 'application/json',
+    resourceType: 'XHR',
+  };
+  for (const observer of page.observers) {
+    if (observer.wants(response)) observer.response(response, JSON.stringify(answer));
+  }
+}
+
+describe('answers of Fansly', () => {
+  test('months and earnings go together, 2.5 s after the last, and what comes meanwhile goes next', async () => {
+    let release = () => {};
+    const { engine, clock, revenue } = await setUp({
+      answer: (path) =>
+        path.endsWith('/batch') ? new Promise((resolve) => (release = () => resolve({}))) : {},
+    });
+    expect(engine.ingestNetworkRevenue(1, months(15_000), `${api}/monthlystats`)).toBe(true);
+    await clock.pass(2_000);
+    expect(engine.ingestNetworkRevenue(1, ledger(10_000, 5_000), `${api}/stats?before=0&after=0`)).toBe(true);
+    await clock.pass(2_600);
+    expect(revenue().map(({ path, at }) => [path, at])).toEqual([
+      ['/api/revenue/lifetime', 4_500],
+      ['/api/revenue/snapshot/batch', 4_500],
+    ]);
+    expect(revenue()[1]!.body).toMatchObject({
+      agencyId: 1,
+      creatorReference: { id: 1, platformCreatorId: 'handle:c1' },
+      lifetimeTotalCents: 1_500,
+      rows: [
+        { day: '2026-03-05', totals: { total: 10, media: 10 }, mode: 'absolute', replaceMonth: true },
+        { day: '2026-03-06', totals: { total: 5 }, replaceMonth: false },
+      ],
+      told: { fromDay: '1970-01-01', until: '2026-03-10T12:00:02.000Z' },
+    });
+
+    engine.ingestNetworkRevenue(1, ledger(10_000, 6_000), `${api}/stats`);
+    release();
+    await clock.pass(3_000);
+    expect(revenue().at(-1)!.body.rows[1].totals.total).toBe(6);
+  });
+
+  test('months alone stand for the current one, a few days never clear it, and an empty list clears nothing', async () => {
+    const { engine, clock, revenue } = await setUp();
+    engine.ingestNetworkRevenue(1, months(15_000), `${api}/monthlystats`);
+    await clock.pass(3_000);
+    expect(revenue().at(-1)!.body).toMatchObject({
+      source: 'fansly-api-monthly',
+      day: '2026-03-01',
+      replaceMonth: true,
+      totals: { total: 15 },
+    });
+    engine.ingestNetworkRevenue(1, ledger(10_000, 5_000), `${api}/stats?after=${Date.parse('2026-03-05')}`);
+    await clock.pass(3_000);
+    expect(revenue().at(-1)!.body).toMatchObject({
+      rows: [{ replaceMonth: false }, {}],
+      told: { fromDay: '2026-03-05' },
+    });
+    const before = revenue().length;
+    engine.ingestNetworkRevenue(1, { response: [] }, `${api}/stats`);
+    await clock.pass(3_000);
+    expect(revenue()).toHaveLength(before);
+  });
+
+  test('only answers about the income of a known creator count', async () => {
+    const { engine } = await setUp();
+    const answers = [
+      engine.ingestNetworkRevenue(1, { amount: 500, tips: 5 }, 'https://apiv3.fansly.com/api/v1/message'),
+      engine.ingestNetworkRevenue(1, months(9), `${api}/monthlystats/accounts?correlationAccountId=1`),
+      engine.ingestNetworkRevenue(2, months(9), `${api}/monthlystats`),
+      engine.ingestNetworkRevenue(1, { success: false }, `${api}/monthlystats`),
+      engine.ingestNetworkRevenue(1, { total: 500 }, 'https://api.fansly.com/v1/earnings'),
+    ];
+    expect(answers).toEqual([false, false, false, false, true]);
+  });
+});
+
+describe('what pages show', () => {
+  const visible = (total: number, text = `Total $${total}.00`) => ({ pageUrl: earningsPage, text });
+
+  test('is stored by the fourth attempt, and dropped after it until it is seen again', async () => {
+    let failures = 3;
+    const { engine, clock, revenue, log } = await setUp({
+      answer: () => {
+        if (failures-- > 0) throw new Error('fetch failed');
+        return {};
+      },
+    });
+    expect(engine.ingestVisibleSnapshot(1, visible(5))).toBe(true);
+    await clock.pass(60_000);
+    expect(revenue()).toHaveLength(4);
+    expect(log).not.toHaveBeenCalled();
+
+    failures = 4;
+    engine.ingestVisibleSnapshot(1, visible(6));
+    await clock.pass(60_000);
+    expect(log.mock.calls).toEqual([['Sync queue drop: creator 1 fetch failed']]);
+    engine.ingestVisibleSnapshot(1, visible(6));
+    engine.ingestVisibleSnapshot(1, visible(6));
+    await clock.pass(60_000);
+    expect(revenue().map(({ body }) => body.totals.total)).toEqual([5, 5, 5, 5, 6, 6, 6, 6, 6]);
+  });
+
+  test('an attempt that comes late never replaces a newer reading', async () => {
+    let failures = 1;
+    const { engine, clock, revenue } = await setUp({ answer: () => ({ ok: failures-- <= 0, status: 500 }) });
+    for (const total of [5, 7]) engine.ingestVisibleSnapshot(1, visible(total));
+    await clock.pass(60_000);
+    expect(revenue().map(({ body }) => body.totals.total)).toEqual([5, 7]);
+  });
+
+  test('whoever knows less than the last one is not heard, nor one without a total or a creator', async () => {
+    const { engine, clock, revenue } = await setUp();
+    engine.ingestVisibleSnapshot(1, visible(5));
+    engine.ingestNetworkRevenue(1, { total: 6.5 }, 'https://api.fansly.com/v1/earnings');
+    engine.ingestVisibleSnapshot(1, visible(7));
+    await clock.pass(60_000);
+    // The answer's own address names no page of the month, but its day does.
+    expect(revenue().map(({ body }) => [body.day, body.totals.total])).toEqual([
+      ['2026-03-01', 5],
+      ['2026-03-01', 6.5],
+    ]);
+    expect(engine.ingestVisibleSnapshot(1, visible(0, 'Nothing'))).toBe(false);
+    expect(engine.ingestVisibleSnapshot(9, visible(5))).toBe(false);
+  });
+});
+
+test('the cloud hears of changes at most once in five minutes, at once when asked, and of nothing else', async () => {
+  const { engine, clock, posts } = await setUp();
+  const saves = () => posts.filter(({ path }) => path === '/api/cloud/sync').length;
+  engine.flushCreatorPendingAndQueueSync(1);
+  engine.ingestVisibleSnapshot(1, { pageUrl: earningsPage, text: 'Total $5.00' });
+  await clock.pass(290_000);
+  expect(saves()).toBe(0);
+  for (let look = 0; look < 3; look++) engine.flushCreatorPendingAndQueueSync(1);
+  await clock.pass(600_000);
+  expect(saves()).toBe(1);
+});
+
+describe('a round', () => {
+  test('opens one hidden view at a time, in the creator’s session, and leaves none', async () => {
+    const { sync, open, platform, revenue, onCreatorResult } = await setUp({
+      creators: 20,
+      visit(page, url) {
+        if (url !== earningsPage) return;
+        const id = Number(page.partition!.name.split('-').at(-1));
+        expect(page.partition!.name).toBe(creatorPartitionName('a', id));
+        receives(page, `${api}/monthlystats`, months(id * 1_000));
+        receives(page, `${api}/stats`, ledger(id * 1_000));
+      },
+    });
+    expect(await sync()).toMatchObject({ ok: true, results: { length: 20 } });
+    expect([Math.max(...open), open.length, platform.pages().length]).toEqual([1, 20, 0]);
+    const batches = revenue().filter(({ path }) => path.endsWith('/batch'));
+    expect(batches.map(({ body }) => [body.creatorReference.id, body.rows[0].totals.total])).toEqual(
+      Array.from({ length: 20 }, (_, index) => [index + 1, index + 1]),
+    );
+    expect(onCreatorResult).toHaveBeenCalledTimes(20);
+  });
+
+  test.each<[string, Partial<Setup>, object]>([
+    ['the page’s text', { text: () => 'Total $5.00' }, { ok: true, reason: 'dom_snapshot_saved' }],
+    ['no total', { text: () => 'Statements' }, { ok: true, reason: 'session_checked_no_revenue_summary' }],
+    [
+      'a sign-in page',
+      { visit: (page) => page.navigate('https://fansly.com/login') },
+      { ok: false, reason: 'fansly_session_not_logged_in' },
+    ],
+    [
+      'another page',
+      { visit: (page) => page.navigate('https://fansly.com/home') },
+      { ok: false, reason: 'earnings_page_not_loaded' },
+    ],
+    [
+      'a service that refuses',
+      { answer: () => ({ ok: false, status: 404, body: { error: 'Creator not found' } }) },
+      { ok: false, reason: 'Creator not found' },
+    ],
+    [
+      'a page that hangs',
+      { text: () => new Promise(() => {}) as unknown as string },
+      { ok: false, reason: 'page_not_responding' },
+    ],
+  ])('that finds %s ends so', async (_name, setup, result) => {
+    const { sync, platform } = await setUp(setup);
+    expect((await sync()).results).toMatchObject([result]);
+    expect(platform.pages()).toEqual([]);
+  });
+
+  test('a stale sign-in is renewed by Fansly’s home page', async () => {
+    let isSignedIn = false;
+    const { sync } = await setUp({
+      visit(page, url) {
+        if (url.endsWith('/home')) isSignedIn = true;
+        else if (!isSignedIn) page.navigate('https://fansly.com/login');
+      },
+      text: () => 'Total $5.00',
+    });
+    expect(await sync()).toMatchObject({ ok: true });
+  });
+
+  test('rounds begin five minutes apart, requests share one, and nobody syncs twice at once', async () => {
+    const { engine, clock, log, platform } = await setUp({ text: () => 'Total $5.00' });
+    const begun = () => log.mock.calls.filter(([message]) => /^Sync started/.test(message as string)).length;
+    engine.start();
+    await clock.pass(2_000);
+    expect(await engine.syncCreatorById(1)).toEqual({ ok: false, busy: true, reason: 'manual', results: [] });
+    await clock.pass(298_000);
+    expect(begun()).toBe(1);
+    await clock.pass(2_000);
+    expect(begun()).toBe(2);
+    await clock.pass(100_000);
+    for (const delay of [4_000, 250, 1_000]) engine.triggerBackgroundSync(delay);
+    await clock.pass(100_000);
+    expect(begun()).toBe(4);
+    expect(await engine.syncCreatorById(9)).toMatchObject({ busy: false, reason: 'creator_not_found' });
+
+    engine.stop();
+    await clock.pass(600_000);
+    expect([begun(), platform.pages().length, clock.pendingTimers]).toEqual([4, 0, 0]);
+  });
+});
+
+test.each([
+  ['12.5K Followers', 12_500],
+  ['Followers: 1,234', 1_234],
+  ['Follow me', 0],
+])('"%s" tells of %i followers', (text, count) => expect(followersIn(text)).toBe(count));

@@ -1,0 +1,91 @@
+/**
+ * Keeps every creator's revenue as Fansly has it, without touching the pages that people work in. What it consists of:
+ *   rounds, trigger       when creators are synced
+ *   creator-sync          one creator's turn, in a hidden view
+ *   revenue-intake        what pages show and Fansly answers, read by revenue-parser
+ *   api-parts             Fansly's own figures of all days, on their way to the service
+ *   snapshot-queue        other readings on their way there
+ *   cloud-saves           the copies of agencies' workspaces that follow
+ */
+import type { Clock } from '../../shared/clock.ts';
+import type { CreatorSyncResult } from '../../shared/desktop-bridge.ts';
+import type { FanslySite } from '../../shared/fansly/site.ts';
+import type { HiddenViews } from '../browser-view-lifecycle.ts';
+import type { ServiceClient } from '../service/client.ts';
+import type { CreatorDirectory, SyncCreatorEntry } from '../service/creators.ts';
+import { createApiParts, type ApiParts } from './api-parts.ts';
+import { createCloudSaves } from './cloud-saves.ts';
+import { createCreatorSync, type CreatorSyncOptions } from './creator-sync.ts';
+import { createEarningsPage } from './earnings-page.ts';
+import { createFollowerCount } from './follower-count.ts';
+import { createReadPage } from './page-text.ts';
+import { createPause } from './pauses.ts';
+import { createRevenueCapture } from './revenue-capture.ts';
+import { createRevenueIntake, type RevenueIntake } from './revenue-intake.ts';
+import { createRevenuePosts } from './revenue-posts.ts';
+import { createRounds, type Rounds } from './rounds.ts';
+import { createSnapshotQueue } from './snapshot-queue.ts';
+import { createSyncTrigger, type SyncTrigger } from './trigger.ts';
+
+export interface SyncEngine extends Rounds, RevenueIntake, Pick<SyncTrigger, 'triggerBackgroundSync'> {
+  /** Saves to the cloud what has changed for the creator's agency. */
+  flushCreatorPendingAndQueueSync(creatorId: number): void;
+}
+
+export interface SyncEngineOptions {
+  site: FanslySite;
+  service: ServiceClient;
+  creators: CreatorDirectory;
+  views: HiddenViews;
+  http: typeof fetch;
+  /** Between the beginnings of two rounds. */
+  intervalMs: number;
+  checkpointCreatorSession: CreatorSyncOptions['checkpointCreatorSession'];
+  onCreatorResult: (result: CreatorSyncResult, creator: SyncCreatorEntry) => void;
+  random: () => number;
+  clock: Clock;
+  log: (message: string) => void;
+}
+
+export function createSyncEngine(options: SyncEngineOptions): SyncEngine {
+  const { creators, service, clock, log } = options;
+  const pause = createPause(clock, options.random);
+  const readPage = createReadPage(clock);
+  const posts = createRevenuePosts(service);
+  const cloudSaves = createCloudSaves({ service, clock, log });
+  const queue = createSnapshotQueue({ posts, cloudSaves, pause, log });
+
+  const capture = createRevenueCapture((): ApiParts => apiParts, clock);
+  const apiParts = createApiParts({ posts, cloudSaves, onSaved: capture.noteSaved, clock, log });
+  const intake = createRevenueIntake({ creators, apiParts, queue, onSaved: capture.noteSaved, clock, log });
+
+  const creatorSync = createCreatorSync({
+    ...options,
+    earningsPage: createEarningsPage({ ...options, readPage, pause }),
+    capture,
+    intake,
+    queue,
+    posts,
+    captureCreatorMetrics: createFollowerCount({ ...options, readPage, pause }),
+    pause,
+  });
+  const rounds = createRounds({ ...options, syncCreator: creatorSync.syncCreator, pause });
+  const trigger = createSyncTrigger(rounds, clock);
+
+  return {
+    ...rounds,
+    ...intake,
+    triggerBackgroundSync: trigger.triggerBackgroundSync,
+    flushCreatorPendingAndQueueSync(creatorId) {
+      const creator = creators.getCreatorById(creatorId);
+      if (creator) cloudSaves.saveChangesNow(creator.agency_id);
+    },
+    start() {
+      trigger.start();
+      rounds.start();
+    },
+    stop() {
+      for (const part of [trigger, rounds, creatorSync, apiParts, queue, cloudSaves]) part.stop();
+    },
+  };
+}

@@ -1,0 +1,106 @@
+/** Fansly's answers about a creator's own income: one row for each month, or one for each earning. */
+import { localDay } from '../../shared/clock.ts';
+import { type FanEarningType, fanEarningType, fanslyTimestampToIso } from '../../shared/fansly/earnings.ts';
+import { type FanslyRecord, recordOf, recordsOf } from '../../shared/fansly/records.ts';
+import { noRevenue, type RevenueBucket, type RevenueTotals } from '../../shared/fansly/revenue-totals.ts';
+
+export interface DayRevenue {
+  /** On this machine's calendar. A month's revenue stands on its first day. */
+  day: string;
+  totals: RevenueTotals;
+}
+
+const bucketOf: Record<FanEarningType, RevenueBucket> = {
+  subscription: 'subscription',
+  media: 'media',
+  media_set: 'media',
+  tip: 'tips',
+  live: 'live',
+  other: 'adjusted',
+};
+
+const rowsOf = (answer: unknown) => recordsOf(recordOf(answer).response);
+
+/** Fansly counts thousandths of a dollar. */
+function walletUnits({ totalNet, totalGross }: FanslyRecord): number {
+  const units = Number(totalNet) || Number(totalGross);
+  return Number.isFinite(units) ? units : 0;
+}
+
+export const monthStartDay = (now: Date): string => `${localDay(now).slice(0, 8)}01`;
+
+/** Every month with income, the oldest first. */
+export function parseFanslyMonthlyStatsHistory(answer: unknown): DayRevenue[] {
+  return rowsOf(answer)
+    .flatMap((row) => {
+      const [year, month, units] = [Number(row.year), Number(row.month), walletUnits(row)];
+      if (!year || !(month >= 1 && month <= 12) || !units) return [];
+      const day = `${year}-${String(month).padStart(2, '0')}-01`;
+      return { day, totals: { ...noRevenue, total: units / 1000, hasExplicitTotal: true } };
+    })
+    .sort((a, b) => a.day.localeCompare(b.day));
+}
+
+export const parseFanslyMonthlyStats = (answer: unknown, now: Date): RevenueTotals | null =>
+  parseFanslyMonthlyStatsHistory(answer).find(({ day }) => day === monthStartDay(now))?.totals ?? null;
+
+/** Every day with income, the oldest first. */
+export function parseFanslyEarningsDailyRows(answer: unknown): DayRevenue[] {
+  const days = new Map<string, FanslyRecord[]>();
+  for (const row of rowsOf(answer)) {
+    const timestamp = Number(row.timestamp);
+    if (!timestamp || Number.isNaN(new Date(timestamp).getTime()) || !walletUnits(row)) continue;
+    const day = localDay(timestamp);
+    days.set(day, [...(days.get(day) ?? []), row]);
+  }
+  return [...days]
+    .map(([day, rows]) => ({ day, totals: sumRows(rows) }))
+    .sort((a, b) => a.day.localeCompare(b.day));
+}
+
+/** Whole thousandths are added up, for sums of dollars lose some. */
+function sumRows(rows: readonly FanslyRecord[]): RevenueTotals {
+  const sum = (counted: readonly FanslyRecord[]) =>
+    counted.reduce((units, row) => units + walletUnits(row), 0) / 1000;
+  const inBucket = (bucket: RevenueBucket) =>
+    sum(rows.filter(({ type }) => bucketOf[fanEarningType(type)] === bucket));
+  return {
+    total: sum(rows),
+    subscription: inBucket('subscription'),
+    media: inBucket('media'),
+    tips: inBucket('tips'),
+    live: inBucket('live'),
+    lockedText: inBucket('lockedText'),
+    adjusted: inBucket('adjusted'),
+    hasExplicitTotal: true,
+  };
+}
+
+/** What a list of earnings tells of: whole days, and today up to now. */
+export interface ToldPeriod {
+  fromDay: string;
+  until: string;
+}
+
+const RECENT_MS = 10 * 60_000;
+
+/** The address says between which times the earnings were asked for. Null when that holds no whole day. */
+export function toldPeriod(url: string, now: Date): ToldPeriod | null {
+  const query = URL.parse(url)?.searchParams;
+  const time = (name: string) => Date.parse(fanslyTimestampToIso(query?.get(name)));
+  const [after, before] = [time('after'), time('before')];
+  const fromDay = after > 0 ? firstWholeDay(after) : '1970-01-01';
+  const isUpToNow = !(before < now.getTime() - RECENT_MS);
+  const until = isUpToNow ? Math.min(before || Infinity, now.getTime()) : startOfDay(before + 1);
+  return localDay(until - 1) < fromDay ? null : { fromDay, until: new Date(until).toISOString() };
+}
+
+export const isTold = ({ fromDay, until }: ToldPeriod, day: string): boolean =>
+  day >= fromDay && day <= localDay(Date.parse(until) - 1);
+
+const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
+
+function firstWholeDay(after: number): string {
+  const start = startOfDay(after);
+  return localDay(start === after ? start : new Date(start).setDate(new Date(start).getDate() + 1));
+}
