@@ -17,6 +17,7 @@ import { benchPlatform } from './platform.ts';
 import { benchPurchases } from './purchases.ts';
 import { benchRenderer } from './renderer.ts';
 import { startBenchService } from './service.ts';
+import { benchWorkspace } from './workspace.ts';
 
 // Benchmarks of the built service on a big agency and on one a hundredth of its size. `npm run bench -- core` runs
 // only the groups that are named.
@@ -33,6 +34,7 @@ const groups: Record<string, (bench: Bench) => Promise<Result[]>> = {
   platform: benchPlatform,
   sales: benchSales,
   monitors: benchMonitors,
+  workspace: benchWorkspace,
 };
 
 if (process.argv[2] === 'serve-bare-route') serveBareRoute(process.argv[3]!);
