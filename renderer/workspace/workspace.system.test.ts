@@ -1,36 +1,43 @@
 import { expect, test, vi } from 'vitest';
-import { startAppOnFansly } from '../../testing/fansly-site/app.ts';
+import { type AppOnFansly, startAppOnFansly } from '../../testing/fansly-site/app.ts';
 
 const patient = { timeout: 60_000, interval: 200 };
 
+/** The window and the creators' pages in it, as somebody at work uses them. */
+function worker({ window, platform }: AppOnFansly) {
+  return {
+    shows: (text: string) =>
+      vi.waitFor(async () => expect(await window.run('document.body.innerText')).toContain(text), patient),
+    press: (name: string, kind = 'button') =>
+      vi.waitFor(
+        () =>
+          window.run(`[...document.querySelectorAll('${kind}')]
+            .find((button) => (button.getAttribute('aria-label') ?? button.innerText).trim().startsWith(${JSON.stringify(name)}))
+            .click()`),
+        patient,
+      ),
+    pageOf: ({ partition }: { partition: string }) =>
+      vi.waitFor(() => {
+        const page = platform
+          .pages()
+          .find((one) => one.partition?.name === partition && one.kind === 'embedded');
+        if (!page?.url.includes('/home')) throw new Error('Not open yet');
+        return page;
+      }, patient),
+  };
+}
+
 test('creators’ pages stand side by side, live through every change of view, and tell of their chats', async () => {
-  const { site, window, platform, creators } = await startAppOnFansly({ creators: 2, screens: true });
+  const app = await startAppOnFansly({ creators: 2, screens: true });
+  const { site, creators } = app;
+  const { press, shows, pageOf } = worker(app);
   const chats = creators.map(({ fansly }) => {
     const fan = site.world.addFan({ username: `fan-of-${fansly.username}`, displayName: 'Sam' });
     fansly.earn('tip', fan, 2_500, Date.now());
     return site.world.openChat(fansly, fan, { unread: 2 });
   });
-  const shows = (text: string) =>
-    vi.waitFor(async () => expect(await window.run('document.body.innerText')).toContain(text), patient);
-  const press = (name: string) =>
-    vi.waitFor(
-      () =>
-        window.run(`[...document.querySelectorAll('button')]
-          .find((button) => (button.getAttribute('aria-label') ?? button.innerText).trim().startsWith(${JSON.stringify(name)}))
-          .click()`),
-      patient,
-    );
-  const pageOf = (partition: string) =>
-    vi.waitFor(() => {
-      const page = platform
-        .pages()
-        .find((one) => one.partition?.name === partition && one.kind === 'embedded');
-      if (!page?.url.includes('/home')) throw new Error('Not open yet');
-      return page;
-    }, patient);
-
   await press('Fansly');
-  const pages = await Promise.all(creators.map(({ partition }) => pageOf(partition)));
+  const pages = await Promise.all(creators.map(pageOf));
   for (const page of pages) await page.run('void (window.mark = 1)');
 
   await press('creator1');
@@ -44,11 +51,50 @@ test('creators’ pages stand side by side, live through every change of view, a
   await press('Open emoji picker');
   await press('😀');
   await vi.waitFor(async () => {
-    const typed = `document.querySelector('textarea, [contenteditable]').value`;
-    expect(await pages[0]!.run(typed)).toContain('😀');
+    expect(await pages[0]!.run(`document.querySelector('textarea').value`)).toContain('😀');
   }, patient);
 
-  for (const view of ['Settings', 'Fansly', 'Employees', 'Fansly', 'creator2', 'creator1']) await press(view);
+  for (const view of ['Overview', 'Fansly', 'Scripts', 'Fansly', 'creator2', 'creator1']) await press(view);
   await shows('$25.00');
   for (const page of pages) expect(await page.run('window.mark')).toBe(1);
+}, 240_000);
+
+test('a script is sent to the fan whose chat is open, once, and is then on offer to them', async () => {
+  const app = await startAppOnFansly({ creators: 2, screens: true });
+  const { site, creators, service, owner } = app;
+  const { press, shows, pageOf } = worker(app);
+  const [{ id, fansly }] = creators as [(typeof creators)[0]];
+  const chats = ['sam', 'kim'].map((username) =>
+    site.world.openChat(fansly, site.world.addFan({ username, displayName: username })),
+  );
+  const medium = fansly.addMedium({ filename: 'lake.jpg' });
+  const vaultItem = service.db.run(
+    `INSERT INTO vault_items (creator_id, title, category, account_media_id, media_id) VALUES (?, 'Lake', 'All', ?, ?)`,
+    [id, medium.id, medium.mediaId],
+  ).id;
+  const media = [
+    { vault_item_id: vaultItem, account_media_id: medium.id, media_id: medium.mediaId, role: 'paid' },
+  ];
+  service.db.run(
+    `INSERT INTO scripts (agency_id, creator_id, title, category, body, price_cents, media_json)
+     VALUES (?, ?, 'Lake set', 'PPV', 'For you, {{name}}', 1500, ?)`,
+    [owner.agencyId, id, JSON.stringify(media)],
+  );
+
+  await press('Fansly');
+  await press('creator1');
+  const page = await pageOf(creators[0]!);
+  await page.run(`location.assign('/messages/${chats[1]!.groupId}')`);
+  await shows('@kim');
+  await press('Scripts', 'button[aria-expanded]');
+  await press('Lake set');
+  await shows('Message preview');
+  await press('Send');
+  await vi.waitFor(() => {
+    expect(service.db.all('SELECT status, price_cents FROM ppv_offers')).toEqual([
+      { status: 'sent', price_cents: 1500 },
+    ]);
+  }, patient);
+  expect(chats.map(({ messages }) => messages.map(({ content }) => content))).toEqual([[], ['For you, kim']]);
+  expect(service.db.value('SELECT use_count FROM scripts WHERE title = ?', ['Lake set'])).toBe(1);
 }, 240_000);

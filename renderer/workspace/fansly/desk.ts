@@ -5,6 +5,8 @@ import { createFanHistory, type FanHistory } from '../history/fan-history.ts';
 import { createFront, type Front } from '../pages/front.ts';
 import { createFanslyPages, type FanslyPages } from '../pages/pages.ts';
 import { fanslySnapshotPollEffect } from '../pages/probe.ts';
+import type { ScriptRow } from '../../../shared/scripts.ts';
+import type { OpenChat } from '../scripts/chat-scripts.ts';
 import type { ScriptList } from '../scripts/script-list.ts';
 import { createScriptSender, type ScriptSender } from '../sending/script-sender.ts';
 
@@ -18,6 +20,9 @@ export interface DeskState {
   historyCollapsed: boolean;
   /** At most one of them is open. */
   chatTool: 'scripts' | 'emojis' | null;
+  scriptSearch: string;
+  /** The script that is about to be sent, and the chat for which it was picked. */
+  preview: { chat: OpenChat; script: ScriptRow } | null;
 }
 
 /** Where staff work in the creators' Fansly pages: the pages, the chat in front, and what helps in it. */
@@ -27,7 +32,9 @@ export interface Desk {
   history: FanHistory;
   sender: ScriptSender;
   emojis: Emojis;
+  scripts: ScriptList;
   state: StoreApi<DeskState>;
+  openScriptPreview: (script: ScriptRow) => void;
   start(): () => void;
 }
 
@@ -43,6 +50,8 @@ export function createDesk(app: AppWindow, scripts: ScriptList): Desk {
     onlineFansOpen: false,
     historyCollapsed: false,
     chatTool: null,
+    scriptSearch: '',
+    preview: null,
   }));
 
   /** In the workspace there is always one creator whose page is in front. */
@@ -64,7 +73,12 @@ export function createDesk(app: AppWindow, scripts: ScriptList): Desk {
     history,
     sender: createScriptSender(app, { pages, front, scripts }),
     emojis: createEmojis(app, pages, front),
+    scripts,
     state,
+    openScriptPreview(script) {
+      const { chat } = front.getState();
+      if (chat) state.setState({ preview: { chat, script }, chatTool: null });
+    },
     start() {
       chooseCreator();
       const stops = [

@@ -1,3 +1,4 @@
+import { lazy, Suspense } from 'react';
 import { useStore } from 'zustand';
 import { useAppWindow, useCreators, usePreferences } from '../../shell/window-context.tsx';
 import { ChatTools } from '../chat-tools/chat-tools.tsx';
@@ -5,11 +6,14 @@ import { FanCommercePanel } from '../history/fan-commerce-panel.tsx';
 import { partitionOf } from '../pages/front.ts';
 import { startAddress } from '../pages/sections.ts';
 import { FanslyWebviewHost } from '../pages/webview-host.tsx';
+import { ChatScriptsPanel } from '../scripts/chat-scripts-panel.tsx';
 import { CreatorBrowserList } from './creator-browser-list.tsx';
 import type { Desk } from './desk.ts';
 import styles from './fansly-workspace.module.css';
 import { OnlineFansDialog } from './online-fans-dialog.tsx';
 import { DeskProvider, useDesk, useFront, usePage } from './use-desk.ts';
+
+const ScriptSendPreview = lazy(() => import('../scripts/script-send-preview.tsx'));
 
 /** Every shown creator's Fansly page, one in front, with what helps in its chats. */
 export default function FanslyWorkspaceView({ desk }: { desk: Desk }) {
@@ -28,7 +32,7 @@ export default function FanslyWorkspaceView({ desk }: { desk: Desk }) {
           <OpenChatTools />
         </div>
         <OpenChatHistory />
-        <OnlineFans />
+        {isInView && <Dialogs />}
       </div>
     </DeskProvider>
   );
@@ -53,21 +57,33 @@ function PageStack() {
 }
 
 function OpenChatTools() {
-  const { state, emojis } = useDesk();
+  const { state, emojis, scripts, openScriptPreview } = useDesk();
+  const { navigation } = useAppWindow();
   const { creatorId, chat } = useFront();
   const { features } = usePreferences();
-  const open = useStore(state, ({ chatTool }) => chatTool);
+  const { chatTool: open, scriptSearch } = useStore(state);
   const top = usePage(creatorId, ({ composerRect }) => composerRect?.top);
   const height = usePage(creatorId, ({ composerRect }) => composerRect?.viewportHeight);
   if (!chat) return null;
   return (
     <ChatTools
-      offers={{ scripts: false, emojis: features.chatEmojiButton }}
+      offers={{ scripts: features.chatScriptsButton, emojis: features.chatEmojiButton }}
       composer={{ top, viewportHeight: height }}
       open={open}
       onOpen={(chatTool) => state.setState({ chatTool })}
       emojis={emojis}
-      scriptsPanel={null}
+      scriptsPanel={
+        <ChatScriptsPanel
+          scripts={scripts}
+          query={scriptSearch}
+          setQuery={(query) => state.setState({ scriptSearch: query })}
+          onPick={openScriptPreview}
+          onMore={() => {
+            state.setState({ chatTool: null });
+            navigation.show('scripts');
+          }}
+        />
+      }
     />
   );
 }
@@ -89,11 +105,23 @@ function OpenChatHistory() {
   );
 }
 
-function OnlineFans() {
-  const { state } = useDesk();
-  const { navigation } = useAppWindow();
-  const isOpen = useStore(state, ({ onlineFansOpen }) => onlineFansOpen);
-  // The workspace is there under other views too, and a dialog would lie over them.
-  const isInView = useStore(navigation.state, ({ view }) => view === 'fansly');
-  return isOpen && isInView && <OnlineFansDialog />;
+/** The workspace is there under other views too, where its dialogs would lie over them. */
+function Dialogs() {
+  const { state, sender } = useDesk();
+  const { onlineFansOpen, preview } = useStore(state);
+  const closePreview = () => state.setState({ preview: null });
+  return (
+    <>
+      {onlineFansOpen && <OnlineFansDialog />}
+      {preview && (
+        <Suspense>
+          <ScriptSendPreview
+            {...preview}
+            send={(draft) => sender.sendScriptToOpenChat(preview.chat, draft, closePreview)}
+            onClose={closePreview}
+          />
+        </Suspense>
+      )}
+    </>
+  );
 }
