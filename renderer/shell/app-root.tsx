@@ -40,7 +40,10 @@ export function AppSurroundings({ app, children }: { app: AppWindow; children: R
 }
 
 function CurrentScreen({ groups }: Pick<AppRootProps, 'groups'>) {
-  const { session } = useAppWindow();
+  const { session, environment } = useAppWindow();
+  const BrowserLayout = environment.showsShell
+    ? undefined
+    : groups.find((group) => group.BrowserLayout)?.BrowserLayout;
   // The screen that shows stays until the next one is loaded: a fallback between the two would hold it up.
   switch (useDeferredValue(screenFor(useAuth()))) {
     case 'loading':
@@ -50,7 +53,7 @@ function CurrentScreen({ groups }: Pick<AppRootProps, 'groups'>) {
     case 'signed-out':
       return <AuthScreen />;
     case 'signed-in':
-      return <DesktopShellView groups={groups} />;
+      return BrowserLayout ? <BrowserLayout /> : <DesktopShellView groups={groups} />;
   }
 }
 

@@ -8,6 +8,8 @@ export interface Environment {
   clock: Clock;
   memory: MemoryStorage;
   bridge: DesktopBridge;
+  /** Whether the window shows the shell's views: in the desktop app, and in a browser that previews it. */
+  showsShell: boolean;
   navigator: Pick<Navigator, 'platform' | 'userAgent'>;
   page: Page;
 }
@@ -21,11 +23,16 @@ export interface Page {
 
 export function browserEnvironment(window: Window): Environment {
   const { location, history, navigator } = window;
+  const bridge = (window as { crmDesktop?: DesktopBridge }).crmDesktop ?? {};
+  const isPreview =
+    new URLSearchParams(location.search).has('desktopPreview') ||
+    ['localhost', '127.0.0.1'].includes(location.hostname);
   return {
     fetch: (input, init) => window.fetch(input, init),
     clock: systemClock,
     memory: createMemoryStorage(window),
-    bridge: (window as { crmDesktop?: DesktopBridge }).crmDesktop ?? {},
+    bridge,
+    showsShell: Boolean(bridge.webviewPreloadPath) || isPreview,
     navigator,
     page: {
       reload: () => location.reload(),

@@ -43,6 +43,7 @@ export function fakeEnvironment(options: World = {}) {
     clock,
     memory,
     bridge,
+    showsShell: true,
     navigator: { platform: 'Win32', userAgent: '' },
     page: {
       reload: () => visits.push('reload'),

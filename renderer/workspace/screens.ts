@@ -5,6 +5,7 @@ import { CountBadge } from '../shell/ui/count-badge.tsx';
 import { IconFileText, IconUserHeart } from '../shell/ui/icons.ts';
 import { createCreatorForm } from './creators/creator-form.ts';
 import { createLinkFlow } from './creators/link/link-flow.ts';
+import { createCockpit } from './cockpit/cockpit.ts';
 import { createDesk } from './fansly/desk.ts';
 import { FanslyRailLogo } from './pages/fansly-mark.tsx';
 import { unreadTotal } from './pages/page-state.ts';
@@ -15,6 +16,7 @@ import { ScriptSendToast } from './sending/script-toast.tsx';
 export const workspaceScreens: CreateScreenGroup = (app) => {
   const scripts = createScriptList(app);
   const desk = createDesk(app, scripts);
+  const cockpit = createCockpit(app);
   const form = createCreatorForm();
   const link = createLinkFlow(app, form);
   return {
@@ -42,10 +44,13 @@ export const workspaceScreens: CreateScreenGroup = (app) => {
         needsCreator: true,
       },
     ],
+    BrowserLayout: lazyScreen(() => import('./cockpit/browser-cockpit-view.tsx'), { cockpit, scripts }),
     overlays: [() => createElement(ScriptSendToast, { toast: desk.sender.toast })],
-    realtime: { 'fan:update': () => desk.history.refresh() },
+    realtime: {
+      'fan:update': (fan) => (app.environment.showsShell ? desk.history.refresh() : cockpit.hearFan(fan)),
+    },
     whileSignedIn() {
-      const stops = [scripts.follow(), desk.start()];
+      const stops = [scripts.follow(), app.environment.showsShell ? desk.start() : cockpit.start()];
       return () => stops.forEach((stop) => stop());
     },
     examples: async () => (await import('./examples.ts')).workspaceExamples(app.texts()),

@@ -41,11 +41,9 @@ test('creators’ pages stand side by side, live through every change of view, a
   for (const page of pages) await page.run('void (window.mark = 1)');
 
   await press('creator1');
-  await pages[0]!.run(`document.querySelector('a[href="/messages"]').click()`);
-  await vi.waitFor(
-    () => pages[0]!.run(`document.querySelector('a[href="/messages/${chats[0]!.groupId}"]').click()`),
-    patient,
-  );
+  for (const path of ['/messages', `/messages/${chats[0]!.groupId}`]) {
+    await vi.waitFor(() => pages[0]!.run(`document.querySelector('a[href="${path}"]').click()`), patient);
+  }
   // The history of the fan whose chat is open, in the page of the creator in front.
   await shows('$25.00');
   await press('Open emoji picker');
@@ -64,8 +62,8 @@ test('a script is sent to the fan whose chat is open, once, and is then on offer
   const { site, creators, service, owner } = app;
   const { press, shows, pageOf } = worker(app);
   const [{ id, fansly }] = creators as [(typeof creators)[0]];
-  const chats = ['sam', 'kim'].map((username) =>
-    site.world.openChat(fansly, site.world.addFan({ username, displayName: username })),
+  const chats = ['Sam', 'Kim Berg'].map((displayName, index) =>
+    site.world.openChat(fansly, site.world.addFan({ username: `fan${index}`, displayName })),
   );
   const medium = fansly.addMedium({ filename: 'lake.jpg' });
   const vaultItem = service.db.run(
@@ -85,7 +83,7 @@ test('a script is sent to the fan whose chat is open, once, and is then on offer
   await press('creator1');
   const page = await pageOf(creators[0]!);
   await page.run(`location.assign('/messages/${chats[1]!.groupId}')`);
-  await shows('@kim');
+  await shows('Kim Berg');
   await press('Scripts', 'button[aria-expanded]');
   await press('Lake set');
   await shows('Message preview');
@@ -95,6 +93,9 @@ test('a script is sent to the fan whose chat is open, once, and is then on offer
       { status: 'sent', price_cents: 1500 },
     ]);
   }, patient);
-  expect(chats.map(({ messages }) => messages.map(({ content }) => content))).toEqual([[], ['For you, kim']]);
+  expect(chats.map(({ messages }) => messages.map(({ content }) => content))).toEqual([
+    [],
+    ['For you, Kim Berg'],
+  ]);
   expect(service.db.value('SELECT use_count FROM scripts WHERE title = ?', ['Lake set'])).toBe(1);
 }, 240_000);

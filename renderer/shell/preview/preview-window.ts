@@ -41,6 +41,7 @@ export function createPreview(creates: readonly CreateScreenGroup[], query: URLS
     clock: systemClock,
     memory,
     bridge: {},
+    showsShell: true,
     navigator: { platform: '', userAgent: '' },
     page: { reload() {}, leaveFor() {}, onOnline: () => () => {} },
   };

@@ -31,6 +31,7 @@ export { default as IconLock } from '@tabler/icons-react/icons/IconLock';
 export { default as IconMessage } from '@tabler/icons-react/icons/IconMessage';
 export { default as IconMessageChatbot } from '@tabler/icons-react/icons/IconMessageChatbot';
 export { default as IconMinus } from '@tabler/icons-react/icons/IconMinus';
+export { default as IconMoodSmile } from '@tabler/icons-react/icons/IconMoodSmile';
 export { default as IconMoon } from '@tabler/icons-react/icons/IconMoon';
 export { default as IconPhoto } from '@tabler/icons-react/icons/IconPhoto';
 export { default as IconPlayerPause } from '@tabler/icons-react/icons/IconPlayerPause';

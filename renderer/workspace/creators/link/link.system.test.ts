@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { startAppOnFansly } from '../../../../testing/fansly-site/app.ts';
 
 test('an owner adds a creator, who signs in on Fansly’s own page and stays signed in', async () => {
-  const { site, window, platform, service } = await startAppOnFansly({ creators: 0 });
+  const { site, window, platform, service } = await startAppOnFansly({ creators: 0, screens: true });
   site.world.addCreator({ username: 'mira' });
   const shows = (text: string) =>
     vi.waitFor(async () => expect(await window.run('document.body.innerText')).toContain(text), 40_000);
