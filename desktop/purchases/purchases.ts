@@ -140,11 +140,12 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
     capture.start();
   }
 
-  async function endWatch() {
-    const closing = monitor?.stop();
+  /** Done when all is booked that can be. */
+  function endWatch(): Promise<void> {
+    void monitor?.stop();
     capture?.stop();
     monitor = capture = null;
-    await Promise.all([closing, alerts.finish()]);
+    return alerts.finish();
   }
 
   return {
