@@ -39,7 +39,11 @@ export function createLiveDashboard(app: AppWindow, data: DashboardData): LiveDa
   return {
     pulse,
     realtime: {
-      connect: () => void data.refreshHistory(),
+      // The service sends all creators' figures along; one creator's have to be asked for, since pushes may be lost.
+      connect() {
+        const scope = currentScope(app);
+        void (scope === 'all' ? data.refreshHistory() : data.load(scope));
+      },
       'dashboard:update': (payload) => pulseIf(adopt('all', payload)),
       'dashboard:update:creator'({ creatorId, dashboard, isRealtime }) {
         if (String(creatorId) !== currentScope(app)) return;
