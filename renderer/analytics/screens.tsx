@@ -4,8 +4,8 @@ import { lazyScreen, type CreateScreenGroup } from '../shell/screen-group.ts';
 import { createDailyBrief, type DailyBrief } from './brief/daily-brief.ts';
 import { createDashboardData } from './data/dashboard-data.ts';
 import { createLiveDashboard } from './data/live-dashboard.ts';
-import { createPurchaseScan } from './revenue-lab/purchase-scan.ts';
 import { IconChartAreaLine, IconFlask, IconHome, IconWallet } from './icons.ts';
+import { createPurchaseScan } from './revenue-lab/purchase-scan.ts';
 
 export const analyticsScreens: CreateScreenGroup = (app) => {
   const data = createDashboardData(app.service, app.cache);

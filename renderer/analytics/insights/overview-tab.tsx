@@ -6,9 +6,9 @@ import { IconChevronRight } from '../icons.ts';
 import { Change } from '../parts/change.tsx';
 import { Panel } from '../parts/panel.tsx';
 import { Grid, InsightsModule } from './module.tsx';
+import styles from './overview-tab.module.css';
 import type { Tab } from './period.ts';
 import { RevenueArea } from './revenue-area.tsx';
-import styles from './overview-tab.module.css';
 import { insightsTexts as texts } from './texts.ts';
 import type { Insights } from './use-insights.ts';
 import {

@@ -9,8 +9,8 @@ import { Tiles } from './module.tsx';
 import { insightsTexts as texts } from './texts.ts';
 import { monthName } from './toolbar.tsx';
 import type { Insights } from './use-insights.ts';
-import type { WeekRow } from './weeks.ts';
 import styles from './weeks-tab.module.css';
+import type { WeekRow } from './weeks.ts';
 
 export function InsightsWeeksTab({ insights }: { insights: Insights }) {
   const { say, language } = useTexts();

@@ -2,8 +2,8 @@ import { formatCents } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { Change } from '../parts/change.tsx';
 import { Panel } from '../parts/panel.tsx';
-import type { dayFigures } from './day-figures.ts';
 import styles from './day-cards.module.css';
+import type { dayFigures } from './day-figures.ts';
 
 export type DayFigures = ReturnType<typeof dayFigures>;
 

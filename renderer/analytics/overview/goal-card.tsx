@@ -12,6 +12,7 @@ import { DateField } from '../parts/fields.tsx';
 import { Panel } from '../parts/panel.tsx';
 import styles from './goal-card.module.css';
 import { goalForm, targetCents } from './goal-form.ts';
+import { useScopeName, headline, summary, timeLeft } from './goal-texts.ts';
 
 interface RevenueGoalCardProps {
   goal: RevenueGoalProgress | null;
@@ -193,41 +194,4 @@ function Glass({ goal }: { goal: RevenueGoalProgress | null }) {
       <small>{goal ? say('complete', 'uppnått') : say('set goal', 'sätt mål')}</small>
     </div>
   );
-}
-
-type Say = ReturnType<typeof useTexts>['say'];
-
-function useScopeName(goal: RevenueGoalProgress | null, scope: string): string {
-  const { say } = useTexts();
-  if (scope === 'all') return say('All models', 'Alla modeller');
-  return goal?.creator_name || say('Selected model', 'Vald modell');
-}
-
-function headline(goal: RevenueGoalProgress | null, say: Say): string {
-  if (!goal) return say('Give revenue a clear target.', 'Ge intäkten ett tydligt mål.');
-  return goal.is_complete
-    ? say('Goal reached.', 'Målet är nått.')
-    : say('On your way to the goal.', 'På väg mot ditt mål.');
-}
-
-function summary(goal: RevenueGoalProgress | null, scopeName: string, say: Say): string {
-  if (!goal) {
-    const name = scopeName.toLowerCase();
-    return say(
-      `Set a date and amount for ${name}. Dovra fills it automatically as revenue syncs.`,
-      `Sätt ett datum och ett belopp för ${name}. Dovra fyller på automatiskt när intäkten synkar.`,
-    );
-  }
-  const target = formatCents(goal.target_cents, goal.currency);
-  const remaining = formatCents(goal.remaining_cents, goal.currency);
-  return goal.is_complete
-    ? say(`You reached ${target} for ${scopeName}.`, `Du har nått ${target} för ${scopeName}.`)
-    : say(`${remaining} left of ${target}.`, `${remaining} kvar till ${target}.`);
-}
-
-function timeLeft({ is_complete, days_remaining }: RevenueGoalProgress, say: Say): string {
-  if (is_complete) return say('Complete', 'Klart');
-  return days_remaining === 0
-    ? say('Final day', 'Sista dagen')
-    : say(`${days_remaining} days left`, `${days_remaining} dagar kvar`);
 }

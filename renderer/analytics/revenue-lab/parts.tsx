@@ -1,9 +1,14 @@
 import { useState, type ReactNode } from 'react';
 import type { Icon } from '../../shell/ui/icons.ts';
-import type { SaleMediaItem } from '../../../shared/revenue-lab.ts';
+import type { RevenueLabReport, SaleMediaItem } from '../../../shared/revenue-lab.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { IconPhoto, IconVideo } from '../icons.ts';
 import styles from './parts.module.css';
+
+/** What each panel of the analysis is given. */
+export interface ReportProps {
+  report: RevenueLabReport;
+}
 
 type Pair = readonly [english: string, swedish: string];
 
