@@ -10,6 +10,7 @@ import { IconDownload } from '../icons.ts';
 import { AnalyticsPage } from '../parts/analytics-page.tsx';
 import { DateField } from '../parts/fields.tsx';
 import { CreatorScopeChips } from '../parts/scope-chips.tsx';
+import { creatorScopeName } from '../parts/scope-name.ts';
 import { BalanceCard, NextBalanceCard, type State } from './balance-cards.tsx';
 import { useNow, useFormats } from './formats.ts';
 import { ScheduleCard, LastPayoutCard, History, MethodCard, Explainer } from './payout-cards.tsx';
@@ -91,14 +92,13 @@ export default function PayoutsWorkspace({ data, pulse }: AnalyticsProps) {
 function Banner({ state, scope }: { state: State; scope: string }) {
   const { t } = useTexts();
   const { working } = useCreators();
-  const name = working.find(({ id }) => String(id) === scope)?.display_name;
   return (
     <section className={styles.banner} data-tone={state.tone}>
       <div>
         <h2>{state.title}</h2>
         <p>{state.text}</p>
       </div>
-      <span>{scope === 'all' ? t('allCreators') : name || t('selectedCreator')}</span>
+      <span>{creatorScopeName(working, scope, t)}</span>
     </section>
   );
 }

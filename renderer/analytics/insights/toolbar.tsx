@@ -6,6 +6,7 @@ import { useAppWindow, useAuth, useCreators } from '../../shell/window-context.t
 import { downloadCsv } from '../download.ts';
 import { IconDownload } from '../icons.ts';
 import { DateField, Select } from '../parts/fields.tsx';
+import { creatorScopeName } from '../parts/scope-name.ts';
 import { insightsCsv } from './export.ts';
 import type { PeriodRange, Tab } from './period.ts';
 import { insightsTexts as texts } from './texts.ts';
@@ -116,10 +117,9 @@ export function InsightsToolbarAndTabs({ insights }: { insights: Insights }) {
 function ScopeLine({ insights: { scope, range, month, endDay } }: { insights: Insights }) {
   const { say, t, language } = useTexts();
   const { working } = useCreators();
-  const creator = working.find(({ id }) => String(id) === scope);
   return (
     <p className={styles.scope}>
-      <b>{creator?.display_name || creator?.handle || t('allCreators')}</b>{' '}
+      <b>{creatorScopeName(working, scope, t, 'allCreators')}</b>{' '}
       {range === 'month'
         ? `${say(...texts.selectedMonth)}: ${monthName(month, language)}`
         : `${say(...texts.endDate)}: ${formatDayLabel(endDay, language)}`}

@@ -9,6 +9,7 @@ import type { DashboardData } from '../data/dashboard-data.ts';
 import { IconRefresh } from '../icons.ts';
 import { Choices } from '../parts/fields.tsx';
 import page from '../parts/analytics-page.module.css';
+import { creatorScopeName } from '../parts/scope-name.ts';
 import { Analysis } from './analysis.tsx';
 import { RevenueLabEmptyState } from './empty-state.tsx';
 import type { PurchaseScan } from './purchase-scan.ts';
@@ -69,7 +70,6 @@ function Controls({ scope, days, onDays, load, scan }: ControlsProps) {
   const { say, t } = useTexts();
   const { working } = useCreators();
   const isScanning = useStore(scan.state, ({ running }) => running);
-  const creator = working.find(({ id }) => String(id) === scope);
   const scanProgress = load.data?.scanProgress ?? [];
   const isComplete = scanProgress.length > 0 && scanProgress.every(({ historyComplete }) => historyComplete);
   const start = (older: boolean) =>
@@ -84,7 +84,7 @@ function Controls({ scope, days, onDays, load, scan }: ControlsProps) {
   return (
     <div className={styles.controls}>
       <span>
-        {say('View', 'Vy')} <b>{creator?.display_name || creator?.handle || t('allCreators')}</b>
+        {say('View', 'Vy')} <b>{creatorScopeName(working, scope, t, 'allCreators')}</b>
       </span>
       <Choices
         label={say('Time period', 'Tidsperiod')}
