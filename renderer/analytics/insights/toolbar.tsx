@@ -89,7 +89,11 @@ export function InsightsToolbarAndTabs({ insights }: { insights: Insights }) {
           variant="default"
           leftSection={<IconDownload size={14} aria-hidden="true" />}
           onClick={() =>
-            downloadCsv(insightsCsv(insights.model.periodRows, say), `dovra-insights-${endDay}.csv`)
+            // Without the mark some spreadsheets garble every letter beyond A to Z.
+            downloadCsv(
+              `\uFEFF${insightsCsv(insights.model.periodRows, say)}`,
+              `dovra-insights-${endDay}.csv`,
+            )
           }
         >
           {say('Export', 'Exportera')}
