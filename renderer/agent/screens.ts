@@ -11,7 +11,6 @@ export const agentScreens: CreateScreenGroup = (app) => {
         label: ['Ondi AI', 'Ondi AI'],
         Icon: IconMessageChatbot,
         Screen: lazyScreen(() => import('./ondi-workspace.tsx'), { agent }),
-        needsCreator: true,
       },
     ],
     whileSignedIn: () => agent.run(),
