@@ -16,6 +16,7 @@ import { benchMonitors } from './monitors.ts';
 import { benchPlatform } from './platform.ts';
 import { benchPurchases } from './purchases.ts';
 import { benchRenderer } from './renderer.ts';
+import { benchRounds } from './rounds.ts';
 import { startBenchService } from './service.ts';
 import { benchWorkspace } from './workspace.ts';
 
@@ -35,6 +36,7 @@ const groups: Record<string, (bench: Bench) => Promise<Result[]>> = {
   sales: benchSales,
   monitors: benchMonitors,
   workspace: benchWorkspace,
+  rounds: benchRounds,
 };
 
 if (process.argv[2] === 'serve-bare-route') serveBareRoute(process.argv[3]!);

@@ -39,8 +39,7 @@ interface PurchaseOptions {
   sessionHealth: SessionHealth;
   service: ServiceClient;
   creators: CreatorDirectory;
-  /** Null where nothing syncs in the background. */
-  sync: Pick<BackgroundSync, 'ingestNetworkRevenue' | 'triggerBackgroundSync'> | null;
+  sync: Pick<BackgroundSync, 'ingestNetworkRevenue' | 'triggerBackgroundSync'>;
   readIncome: ReadIncome;
   /** Whether creators are watched in hidden pages too. */
   keepsWatch: boolean;
@@ -109,7 +108,7 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
       readIncome,
       onRevenueCaptured({ creatorId, payload, sourceUrl }) {
         log('network', `Revenue response received for creator ${creatorId}`);
-        sync?.ingestNetworkRevenue(creatorId, payload, sourceUrl);
+        sync.ingestNetworkRevenue(creatorId, payload, sourceUrl);
       },
       onRevenueIncrease({ creatorId, amountCents, previousTotalCents, totalCents, sourceUrl }) {
         log('purchase-signal', `revenue-delta signal received for creator ${creatorId}`);
@@ -128,7 +127,7 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
       onPurchaseCaptured(purchase) {
         log('purchase-signal', `${purchase.transport} signal received for creator ${purchase.creatorId}`);
         handlePurchaseAlert({ ...purchase }, purchase.transport);
-        sync?.triggerBackgroundSync(SYNC_DELAY_MS);
+        sync.triggerBackgroundSync(SYNC_DELAY_MS);
       },
       onTransportState: ({ creatorId, state }) =>
         log('purchase-transport', `websocket ${state} creator ${creatorId}`),

@@ -11,6 +11,8 @@ import { addTotals } from './revenue-parser.ts';
 import { type DayRevenue, isTold, monthStartDay, type ToldPeriod } from './wallet-answers.ts';
 
 const API_PARTS_FLUSH_MS = 2_500;
+/** Several watch the same pages, and some tell of an answer later than others. */
+const ECHO_MS = 10_000;
 
 export interface ApiRevenueParts {
   /** The address of the last answer. */
@@ -46,8 +48,20 @@ export function createApiParts({ posts, cloudSaves, onSaved, clock, log }: Parts
   const pending = new Map<number, ApiRevenueParts>();
   const timers = new Map<number, Timer>();
   const flushing = new Map<number, Promise<boolean>>();
+  const heard = new Map<string, { text: string; at: number }>();
+
+  /** Stored once more, an answer would take off what was sold since. */
+  function isEcho(creatorId: number, { months, earnings }: ApiRevenueParts) {
+    const key = `${creatorId}:${months ? 'months' : 'earnings'}`;
+    const text = JSON.stringify(months ?? earnings?.days);
+    const last = heard.get(key);
+    if (last?.text === text && clock.millis() - last.at < ECHO_MS) return true;
+    heard.set(key, { text, at: clock.millis() });
+    return false;
+  }
 
   function add(creator: SyncCreatorEntry, parts: ApiRevenueParts) {
+    if (isEcho(creator.id, parts)) return;
     pending.set(creator.id, merge(pending.get(creator.id), parts));
     timers.get(creator.id)?.cancel();
     const timer = clock.after(API_PARTS_FLUSH_MS, () => {
@@ -101,6 +115,7 @@ export function createApiParts({ posts, cloudSaves, onSaved, clock, log }: Parts
   function forget(creatorId: number) {
     timers.get(creatorId)?.cancel();
     pending.delete(creatorId);
+    for (const kind of ['months', 'earnings']) heard.delete(`${creatorId}:${kind}`);
   }
 
   return {

@@ -148,6 +148,12 @@ describe('answers of Fansly', () => {
     release();
     await clock.pass(3_000);
     expect(revenue().at(-1)!.body.rows[1].totals.total).toBe(6);
+
+    // Another watcher of the same page is late.
+    release();
+    engine.ingestNetworkRevenue(1, ledger(10_000, 6_000), `${api}/stats`);
+    await clock.pass(3_000);
+    expect(revenue()).toHaveLength(3);
   });
 
   test('months alone stand for the current one, a few days never clear it, and an empty list clears nothing', async () => {
