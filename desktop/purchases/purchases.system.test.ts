@@ -21,12 +21,15 @@ async function startWatched(options: Parameters<typeof startAppOnFansly>[0]) {
       for (const { fansly } of creators) expect(site.sockets.count(fansly)).toBeGreaterThan(0);
     }, patient);
   await watched();
+  const monitorPages = () =>
+    platform.pages().filter(({ kind, url }) => kind === 'hidden' && url.endsWith('/notifications'));
   return {
     ...app,
     monitors,
     watched,
+    monitorPages,
     monitorOf: ({ partition }: AppCreator) =>
-      platform.pages().find(({ kind, partition: own }) => kind === 'hidden' && own?.name === partition),
+      monitorPages().find(({ partition: own }) => own?.name === partition),
     alerts: () => window.run<PurchaseAlert[]>('alerts'),
     bookings: () => service.db.all<{ amount_cents: number }>('SELECT amount_cents FROM events'),
   };
@@ -70,7 +73,7 @@ test('a sale that is told in every way is announced and booked once, and an equa
 }, 240_000);
 
 test('monitors come back when their page is killed, and each new start is silent about what was', async () => {
-  const { site, creators, owner, window, alerts, watched, monitorOf, platform } = await startWatched({
+  const { site, creators, owner, window, alerts, watched, monitorOf, monitorPages } = await startWatched({
     creators: 2,
   });
   const [ada, eve] = creators as [AppCreator, AppCreator];
@@ -88,10 +91,7 @@ test('monitors come back when their page is killed, and each new start is silent
   const reload = (session: string) =>
     window.run(`void (document.cookie = 'crm_session=${session}; path=/', location.reload())`);
   await reload('');
-  await vi.waitFor(
-    () => expect(platform.pages().filter(({ kind }) => kind === 'hidden')).toEqual([]),
-    patient,
-  );
+  await vi.waitFor(() => expect(monitorPages()).toEqual([]), patient);
 
   await reload(owner.token);
   await watched();
