@@ -77,9 +77,13 @@ function itemsIn(address: URL, response: object, albums: ReadonlyMap<string, Vau
         recordOf(fields.aggregationData).accountMedia,
       ]
         .flatMap(recordsOf)
+        .filter((entry) => !isForOneFan(entry))
         .map((entry) => normalizeVaultMedia(entry, active.name, active.id));
   return [...listed, ...postedItems(fields)].filter((item) => item !== null);
 }
+
+/** Each sale makes a priced copy of its medium, which is no further medium of the vault. */
+const isForOneFan = ({ whitelist }: FanslyRecord) => recordsOf(whitelist).length > 0;
 
 /** Each row of an album together with the file that it stands for. */
 function albumRows({ albumMedia, media }: FanslyRecord): FanslyRecord[] {

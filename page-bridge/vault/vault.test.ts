@@ -49,6 +49,14 @@ it('takes no vault for whole whose reading a reload has cut off', async () => {
   expect([answer.source, answer.items.length]).toEqual(['fansly_all', 250]);
 });
 
+it('takes no copy that was made for one fan for a medium of the vault', async () => {
+  const { vault, finish, ada, sam } = openVault(3);
+  const { items } = await finish(vault.syncVaultLibraryNow());
+  const copy = { ...ada.offer(ada.media[0]!.media), whitelist: [{ accountId: sam.id }] };
+  vault.ingestVaultApi(new URL('https://apiv3.fansly.com/api/v1/account/media'), { response: [copy] });
+  expect(vault.readVaultSnapshot().items).toEqual(items);
+});
+
 it('reads again after some minutes, also when a lookup has touched the snapshot meanwhile', async () => {
   const { vault, finish, clock, ada } = openVault(3);
   await finish(vault.syncVaultLibraryNow());
