@@ -8,6 +8,7 @@ import type { Hands } from './hands.ts';
 import { clickComposerImageIcon } from './media-control.ts';
 import { hasUploadSourceMenu, visibleMenuItems } from './media-menu.ts';
 import { buttonLabel, holds, innermost, selfAndParents, elementAt, textOf } from './nodes.ts';
+import { STAGING_PRIORITY } from './request.ts';
 import { composerThumbnails, verifyComposerHasMedia } from './thumbnails.ts';
 import { completeUploadMediaModal } from './upload-modal.ts';
 import {
@@ -129,7 +130,7 @@ async function chooseTiles(
   const taken = new Set<Element>();
   for (const item of mediaItems) {
     const mediaId = firstText(item.fansly_media_id, item.fanslyMediaId);
-    const lookup = await hands.waitFor(resolveMediaLookup(item));
+    const lookup = await hands.waitFor(resolveMediaLookup(item, { priority: STAGING_PRIORITY }));
     const name = firstText(lookup.title, mediaId, lookup.ids[0]);
     if (!name) {
       misses.push('missing_media_id');

@@ -14,7 +14,7 @@ import { findComposer, focusComposerAtRect } from './finder.ts';
 import { createHands, type Hands } from './hands.ts';
 import { createLeftovers } from './leftovers.ts';
 import { clickComposerSendButton, fillComposerText } from './message.ts';
-import { readStageRequest, type StageRequest } from './request.ts';
+import { readStageRequest, STAGING_PRIORITY, type StageRequest } from './request.ts';
 import { failed, StageStop, type StageResult } from './result.ts';
 
 interface StagingNeeds
@@ -69,7 +69,9 @@ export function createStaging(needs: StagingNeeds): (fields: JobFields) => Promi
     request: StageRequest,
     { groupId, attempt, handsUntil, composerRect }: Staging,
   ): Promise<StageResult> {
-    const earlier = await lookForEarlierSend(checks, attempt, clock.millis());
+    const earlier = await lookForEarlierSend(checks, attempt, clock.millis(), {
+      priority: STAGING_PRIORITY,
+    });
     if (earlier === 'unproved') return { ...failed('message_delivery_unverified'), sent: true };
     if (earlier !== 'send') return arrivedMeanwhile(request, earlier, attempt);
 

@@ -1,3 +1,4 @@
+import type { RequestOptions } from '../vault/media-lookup.ts';
 import { LEAST_ATTEMPTS, type DeliveryCheck, type DeliveryChecks } from './checks.ts';
 import { mayStillArrive, type SendAttempt } from './send-lock.ts';
 
@@ -9,11 +10,12 @@ export async function lookForEarlierSend(
   checks: Pick<DeliveryChecks, 'verifySentMessageDelivery'>,
   { before }: SendAttempt,
   now: number,
+  options: RequestOptions,
 ): Promise<DeliveryCheck | 'send' | 'unproved'> {
   const { state, sent } = before;
   if (state === 'confirmed') return { ok: true, messageId: sent?.messageId ?? '' };
   if (!sent) return 'send';
-  const check = await checks.verifySentMessageDelivery(sent, { attempts: LEAST_ATTEMPTS });
+  const check = await checks.verifySentMessageDelivery(sent, { ...options, attempts: LEAST_ATTEMPTS });
   if (check.ok) return check;
   return check.absent && !mayStillArrive(before, now) ? 'send' : 'unproved';
 }
