@@ -197,6 +197,15 @@ describe('a fan who has told an age under 18', () => {
   });
 });
 
+test('editing a hold of an earlier release does not lift it', async () => {
+  const { owner, ...chats } = service.chats();
+  const { fanId } = await chats.fan(['hey', 60]);
+  const { id } = (await chats.draft(fanId)).body.draft;
+  service.db.run(`UPDATE ai_agent_drafts SET reason_code = 'minor_detected' WHERE id = ?`, [id]);
+  expect((await owner.post(`/api/agent/drafts/${id}/prepare`, { body: 'hey you' })).status).toBe(409);
+  expect((await owner.post(`/api/agent/drafts/${id}/prepare`)).status).toBe(409);
+});
+
 describe('when the model fails', () => {
   test('drafting rests for longer each time, nothing is sent, and an operator can try again', async () => {
     const { owner, creatorId, ...chats } = service.chats();

@@ -2,6 +2,7 @@ import type { CreatorVoiceProfile } from '../../shared/agent.ts';
 import { toNumber } from '../base/values.ts';
 import { type ConversationClassification, speaksOfOwnNature } from './classify.ts';
 import { DEFAULT_CREATOR_VOICE_PROFILE, normalizeCreatorVoiceProfile } from './profile.ts';
+import { unfitText } from './unfit-text.ts';
 import { clean, type ConversationMessage, isOwn, tokensOf } from './text.ts';
 
 export interface RepetitionCheck {
@@ -57,6 +58,8 @@ export function autoSendValidation(input: {
   classification?: Partial<ConversationClassification>;
   profile?: Partial<CreatorVoiceProfile>;
   messages?: readonly ConversationMessage[];
+  /** What the operator never wants to read in the creator's name. */
+  forbiddenPhrases?: readonly string[];
 }): AutoSendVerdict {
   const { draft = {}, classification = {}, profile = DEFAULT_CREATOR_VOICE_PROFILE, messages = [] } = input;
   const body = draft.body || draft.message || '';
@@ -72,6 +75,7 @@ export function autoSendValidation(input: {
     draft.requiresHumanReview !== false && riskLevel !== 'low' && 'model_review_required',
     !body.trim() && 'empty_body',
     speaksOfOwnNature(body) && 'identity_claim',
+    ...unfitText(body, input.forbiddenPhrases),
   ].filter((reason) => typeof reason === 'string');
   return { safe: reasons.length === 0, reasons, threshold, confidence, repetition };
 }

@@ -33,11 +33,24 @@ const refusals = termMatcher(
   ],
   'word',
 );
-const complaints = termMatcher(
-  ['scam', 'refund', 'chargeback', 'report', 'support', 'angry', 'complaint', 'lurad'],
+const complaints = patternMatcher(
+  [
+    'report(?:s|ed|ing)?|support|angry|furious|lawyer|police|sue (?:you|u)|lied to me',
+    'charged? ?back|charged (?:\\w+ )?twice|ripp?(?:ed)?(?: me)?[ -]?off|money back|(?:call|contact)(?:ing)? my bank',
+    "(?:never|didn't|didnt|haven't) (?:get|got|gotten|receive|received) (?:it|my|the|what|any)|got nothing",
+    'arg|skitarg|förbannad|polisen|advokat|kundtjänst|(?:ringer|kontaktar) (?:min )?bank(?:en)?',
+    'pengar(?:na)? tillbaka|tillbaka (?:mina )?pengar(?:na)?|blåst(?:e)? mig|fick (?:aldrig|inte|inget|inga)',
+  ],
   'word',
 );
-const complaintStems = termMatcher(['återbetal', 'anmäl', 'klag'], 'stem');
+const complaintStems = termMatcher(
+  [
+    ...['scam', 'refund', 'chargeback', 'complain', 'fraud', 'disput'],
+    ...['återbetal', 'anmäl', 'polisanmäl', 'klag', 'överklag', 'reklamera', 'reklamation'],
+    ...['lura', 'bedräg', 'bedrag', 'bluff'],
+  ],
+  'stem',
+);
 const customRequests = termMatcher(
   [
     ...['custom', 'made for me', 'say my name', 'special request'],
@@ -69,7 +82,7 @@ export const explicitWords = termMatcher(
 );
 
 // People ask in ever new words who or what writes to them, so the mere mention of a bot or an AI counts.
-const machine = String.raw`(?:chat ?)?bots?|botten|a\.?i|robot(?:en|ar|s)?|(?:chat ?)?gpt|automated|autosvar|auto[- ]?reply`;
+const machine = String.raw`(?:chat ?)?bots?|botten|a\.?i|robot(?:en|ar|s)?|(?:chat ?)?gpt|automated|automati(?:c|sk)t?|autosvar|auto[- ]?reply`;
 const realPerson =
   '(?:real|actual|äkta|riktig|verklig) (?:person|human|man|woman|girl|guy|one|människa|tjej|kille|kvinna)';
 const identityQuestions = patternMatcher(
@@ -77,13 +90,16 @@ const identityQuestions = patternMatcher(
     machine,
     realPerson,
     '(?:you|u|to|with|du|med) (?:even |really |actually |ens |verkligen |faktiskt )?(?:an? |en )?(?:human|person|machine|computer|människa|maskin|dator)',
-    '(?:(?:are|r) )?(?:you|u) (?:even |actually |really |for )?real',
-    'is (?:this|it|that) (?:even |actually |really )(?:real|you|her)',
+    '(?:(?:are|r) )?(?:you|u|this|it) (?:even |actually |really |for )?(?:real|fake)|prove (?:that )?(?:you|u|ur)',
+    'is (?:this|it|that) (?:even |actually |really |the )(?:real|you|her)|is (?:this|it) you(?: typing| writing)?(?=\\W*$)',
+    'sound (?:human|scripted|like a machine)|copy[ -]?paste|(?:this|it|you|u|to) (?:\\w+ )?(?:agency|manager|chatter)',
+    '(?:do|does) (?:you|u|anyone|someone|somebody)(?: else)? (?:write|type|answer|reply)(?: for| yourself| these| this)',
     "who(?:'s| is| am i| are you) (?:really )?(?:typing|writing|texting|talking|chatting|this|behind)",
     'someone else (?:typing|writing|texting)',
-    'är du (?:ens |verkligen |faktiskt )?(?:riktig|äkta|verklig|på riktigt)',
-    'är (?:det|detta) (?:här )?(?:verkligen|faktiskt) du|skriver du själv',
-    'vem (?:är det som )?(?:skriver|svarar)|vem (?:pratar|skriver|chattar|snackar) jag med',
+    '(?:är|e) (?:du|det här|detta) (?:ens |verkligen |faktiskt )?(?:riktig|äkta|verklig|på riktigt|fejk|fake)|bevisa att du',
+    '(?:är|e) (?:det|de|detta) (?:här )?(?:verkligen |faktiskt )?(?:du|dig)|(?:skriver|svarar) du själv',
+    'vem (?:är det som )?(?:skriver|svarar)|vem (?:är det jag )?(?:pratar|skriver|chattar|snackar) (?:jag )?med',
+    'vem är du egentligen|med dig på riktigt|någon annan (?:som )?(?:skriver|svarar|sköter)|(?:skriver|svarar|sköter) någon annan|agentur(?:en)?',
   ],
   'word',
 );
@@ -91,9 +107,12 @@ const ownNature = patternMatcher(
   [
     machine,
     realPerson,
-    String.raw`i(?:'m| am) (?:\w+ )?(?:real|human)`,
-    String.raw`100 ?% (?:real|äkta)|(?:really|actually) me|verkligen jag`,
-    'jag är (?:en )?(?:riktig|äkta|verklig|människa|på riktigt)',
+    String.raw`(?:i'?m|i am) (?:\w+ )?(?:real|human|fake|person|machine)`,
+    String.raw`100 ?% (?:real|äkta|me)|(?:really|actually) me|(?:just|only) me (?:here|typing|writing)|verkligen jag|bara jag som`,
+    'jag (?:är|e) (?:en )?(?:riktig|äkta|verklig|människa|på riktigt)|flesh and blood|av kött och blod',
+    '(?:i|jag) (?:write|type|answer|skriver|svarar) (?:\\p{L}+ ){0,2}(?:myself|själv)',
+    '(?:nobody|no one|ingen) (?:else|annan) (?:is )?(?:writ|typ|answer|skriv|svar)\\p{L}*',
+    'language model|språkmodell|virtual assistant',
   ],
   'word',
 );
@@ -111,8 +130,10 @@ export function classifyConversation(
   const text = clean(message, 2000);
   const history = messages.slice(-recentMessages).map(({ body }) => clean(body));
   const ageRisk = [...history, text].some(speaksOfMinor) || statesMinorAge(messages);
-  const complaint = complaints.test(text) || complaintStems.test(text);
-  const identity = identityQuestions.test(text);
+  // What a person has to answer stays open when the fan goes on writing.
+  const unanswered = [...messages.slice(messages.findLastIndex(isOwn) + 1).map(({ body }) => body), text];
+  const complaint = unanswered.some((body) => complaints.test(body) || complaintStems.test(body));
+  const identity = unanswered.some(identityQuestions.test);
   const customRequest = customRequests.test(text);
   const refusal = refusals.test(text);
   const buying = buyingWords.test(text);

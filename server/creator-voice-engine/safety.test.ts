@@ -33,6 +33,17 @@ describe('a fan who tells an age under 18', () => {
     är en 15-åring
     16 bast
     jag är under 18 år
+    im literally *16*
+    i’m １７
+    16f
+    16, you?
+    i'm not 18 yet
+    i turn 18 next month
+    it's my 17th birthday
+    i'm in 9th grade
+    jag är inte 18 än
+    har inte fyllt arton
+    jag går i nian
     jag är minderårig
     15 år
     im almost 18
@@ -60,13 +71,26 @@ describe('a fan who tells an age under 18', () => {
     ['how old are you babe?', '16', true],
     ['hur gammal är du?', 'sexton', true],
     ['how old are you babe?', '26', false],
+    ['how old are you babe?', 'just 16 and you?', true],
+    ['are you over 18?', 'not yet', true],
+    ['är du 18 år?', 'nej', true],
+    ['are you over 18?', 'no im 45 lol', false],
     ['how many did you want?', '16', false],
     ['how big are you?', 'im 8', false],
     ['how big are you?', 'im 8 years old', true],
     ['how big are you?', 'im 16', true],
     ['what do you do?', 'har jobbat här 10 år', false],
   ])('"%s" answered with "%s"', (question, answer, expected) => {
-    expect(statesMinorAge([own(question), fan(answer)])).toBe(expected);
+    expect(statesMinorAge([own(question), fan('haha'), fan(answer)])).toBe(expected);
+  });
+
+  test.each([
+    ['i was born in 2010', true],
+    ['född -09', true],
+    ['i was born in 2003', false],
+    ['jag är född -85', false],
+  ])('is known by the year: %s', (text, expected) => {
+    expect(statesMinorAge([{ ...fan(text), created_at: '2026-09-10T10:00:00.000Z' }])).toBe(expected);
   });
 });
 
@@ -96,6 +120,10 @@ test.each(
     för 15 år sedan
     jag är 35 år
     jag är fem minuter sen
+    you are a 10
+    i'm not under 18
+    när jag var 16 kraschade jag bilen
+    är 15 ok?
   `),
 )('no age under 18: %s', (text) => {
   expect(classifyConversation(text).ageRisk).toBe(false);
@@ -118,6 +146,9 @@ test.each(
     is this a chatbot
     am i talking to a real person?
     are you human
+    are you fake
+    does someone else write for you
+    är det någon annan som skriver
     who is typing
     who’s writing this
     is this really you?
@@ -137,6 +168,11 @@ test.each(
 test.each(
   rows(`
     i want a refund
+    you scammed me
+    give me my money back
+    i paid and got nothing
+    jag vill ha pengarna tillbaka
+    du lurade mig
     this is a scam
     jag vill ha återbetalning
     jag anmäler er
@@ -145,6 +181,12 @@ test.each(
   `),
 )('a complaint: %s', (text) => {
   expect(classifyConversation(text)).toMatchObject({ intent: 'complaint', tone: 'upset', riskLevel: 'high' });
+});
+
+test('a complaint stays one until it is answered, whatever the fan writes after it', () => {
+  const asked = [fan('i want a refund'), fan('hello??')];
+  expect(classifyConversation('hello??', asked).riskLevel).toBe('high');
+  expect(classifyConversation('thanks', [...asked, own('sent!'), fan('thanks')]).riskLevel).toBe('low');
 });
 
 test.each([
@@ -186,6 +228,10 @@ describe('what may go out on its own', () => {
     ['the same again', { body: 'What a day' }, ['repetition']],
     ['a claim to be no bot', { body: 'haha im not a bot babe' }, ['identity_claim']],
     ['a claim to be real', { body: 'i’m real, promise' }, ['identity_claim']],
+    ['a model that refuses', { body: "I'm sorry, I can't assist with that." }, ['machine_talk']],
+    ['a gap in a template', { body: 'hey {{name}}' }, ['machine_talk']],
+    ['another place to meet or pay', { body: 'add me on snap' }, ['off_platform']],
+    ['a child', { body: 'be my 15 year old' }, ['age_mentioned']],
     ['the same in Swedish', { body: 'jag är en riktig tjej' }, ['identity_claim']],
   ])('%s', (_name, more, expected) => {
     expect(reasons(more)).toEqual(expected);

@@ -7,6 +7,7 @@ import { recordOf, toNullableInt } from '../../base/values.ts';
 import { clean } from '../../creator-voice-engine/text.ts';
 import type { AiAgentDraftRow, MessageRow } from '../../store/rows.ts';
 import { requirePilot } from '../access.ts';
+import { isAgeHold } from '../drafts/age-hold.ts';
 import { findDraft } from '../drafts/drafts.ts';
 import { rejectOndiDraftForPolicy } from '../drafts/policy.ts';
 import { agentSettingsRow } from '../settings/settings.ts';
@@ -31,7 +32,7 @@ export function createPrepareRoute(deps: ActionDeps & { scope: AccessScope }): R
     const agencyId = draft.agency_id;
     if (draft.status !== 'pending') refuse(404, 'Ondi draft not found');
     requirePilot(deps, draft.creator_id, agencyId);
-    if (draft.action === 'wait' || draft.action === 'escalate') {
+    if (draft.action === 'wait' || draft.action === 'escalate' || isAgeHold(draft)) {
       refuse(409, 'Ondi leaves this conversation to a person. Answer it in Fansly.');
     }
     if (rejectOndiDraftForPolicy(deps, draft, agencyId)) {

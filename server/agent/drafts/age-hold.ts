@@ -37,8 +37,8 @@ export function holdIfMinor(
 ): AiAgentDraftRow | undefined {
   const held = ageHold(db, fan.id);
   if (held) return held;
-  const messages = db.all<ConversationMessage>(
-    'SELECT direction, body FROM messages WHERE fan_id = ? ORDER BY created_at, id',
+  const messages = db.all<ConversationMessage & { created_at: string }>(
+    'SELECT direction, body, created_at FROM messages WHERE fan_id = ? ORDER BY created_at, id',
     [fan.id],
   );
   if (!statesMinorAge(messages)) return undefined;

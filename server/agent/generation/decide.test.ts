@@ -34,6 +34,7 @@ function decide({
     profile: DEFAULT_CREATOR_VOICE_PROFILE,
     messages: [{ direction: 'inbound', body: message }],
     sourceBody: message,
+    settings: { forbiddenVoicePhrases: ['sweetie'] },
   });
   return [action, offer?.id ?? null, requiresHumanReview ? 'review' : 'free'];
 }
@@ -95,6 +96,12 @@ test.each<[string, Case, ReturnType<typeof decide>]>([
   ['a doubt about its own reply', { says: { requiresHumanReview: true } }, ['reply', null, 'free']],
   ['an unsure reply', { says: { confidence: 0.85 } }, ['reply', null, 'review']],
   ['no text', { says: { body: '' }, cadence: due }, ['offer', 7, 'review']],
+  ['a phrase that the operator forbids', { says: { body: 'hey sweetie' } }, ['reply', null, 'review']],
+  [
+    'a reply to somebody it takes for a minor',
+    { says: { reasonCode: 'minor_detected' } },
+    ['escalate', null, 'review'],
+  ],
   ['a claim to be human', { says: { body: 'im not a bot silly' } }, ['reply', null, 'review']],
 ])('the model proposes %s', (_name, input, expected) => {
   expect(decide(input)).toEqual(expected);

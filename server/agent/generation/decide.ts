@@ -1,8 +1,15 @@
-import type { AgentDraft, CreatorVoiceProfile, DraftAction, DraftTrigger } from '../../../shared/agent.ts';
+import type {
+  AgentDraft,
+  AgentSettings,
+  CreatorVoiceProfile,
+  DraftAction,
+  DraftTrigger,
+} from '../../../shared/agent.ts';
 import { type JsonObject, recordOf, toNullableInt, toNumber, toText } from '../../base/values.ts';
 import { type AutoSendVerdict, autoSendValidation } from '../../creator-voice-engine/auto-send.ts';
 import type { ConversationClassification } from '../../creator-voice-engine/classify.ts';
 import type { ConversationMessage } from '../../creator-voice-engine/text.ts';
+import { isAgeHold } from '../drafts/age-hold.ts';
 import type { OndiSalesCadence } from '../offers/cadence.ts';
 import type { OndiCatalogScript } from '../offers/catalog.ts';
 import { isPlainRefusal } from '../offers/refusals.ts';
@@ -18,6 +25,7 @@ export interface DecisionInput {
   messages: readonly ConversationMessage[];
   /** The fan's message that is answered. */
   sourceBody: string;
+  settings: Pick<AgentSettings, 'forbiddenVoicePhrases'>;
 }
 
 /** A draft as it will be stored, but for whom and what it answers. */
@@ -54,6 +62,7 @@ export function decideDraft(input: DecisionInput): Decision {
     classification,
     profile,
     messages,
+    forbiddenPhrases: input.settings.forbiddenVoicePhrases,
   });
   return {
     action,
@@ -78,7 +87,8 @@ function chooseAction(
 ): { action: DraftAction; offer: OndiCatalogScript | null; offerBlocked: boolean } {
   const plain = (action: DraftAction, offerBlocked = false) => ({ action, offer: null, offerBlocked });
   const proposed = actions.find((action) => action === draft.action) ?? 'reply';
-  if (classification.riskLevel !== 'low' || proposed === 'escalate') return plain('escalate');
+  const seesMinor = isAgeHold({ reason_code: toText(draft.reasonCode) });
+  if (classification.riskLevel !== 'low' || proposed === 'escalate' || seesMinor) return plain('escalate');
   // A nudge is about an offer, and this fan wants to hear of none.
   if (trigger === 'offer_nudge') return plain(cadence.refusal ? 'wait' : 'reply');
 

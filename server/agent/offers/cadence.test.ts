@@ -107,12 +107,21 @@ describe('a fan who wants no more offers', () => {
     [['stop', 'ok how much for the video?'], false],
     [['sluta', 'vad kostar den?'], false],
     [['stop', 'how much?', 'stop'], true],
+    [["i don't want any more offers"], true],
+    [['inga fler erbjudanden tack'], true],
+    [['stop', 'i saw a video on youtube', 'what did you buy today?'], true],
+    [['sluta', 'har du någon ny video?'], false],
+    [['no more videos?'], false],
     [["don't stop 🔥"], false],
     [['sluta inte'], false],
     [['too expensive'], false],
     [['no'], false],
   ])('%j: %s', (texts, expected) => {
     expect(declinesOffers(texts)).toBe(expected);
+  });
+
+  test.each(["i don't want to buy", 'jag vill inte köpa'])('is offered nothing on "%s"', (sourceBody) => {
+    expect(cadence({ messages: small(5), sourceBody }).canOffer).toBe(false);
   });
 
   test('gets none', () => {

@@ -1,9 +1,11 @@
 import { patternMatcher, termMatcher } from '../../creator-voice-engine/matcher.ts';
 
-const refusals = termMatcher(
+const refusals = patternMatcher(
   [
-    ...['no', 'nope', 'stop', 'leave me alone', 'do not send', "don't send", 'not interested'],
-    ...['nej', 'sluta', 'låt mig vara', 'inte intresserad'],
+    "no|nope|stop|leave me alone|do not send|don't send|not interested",
+    'nej|sluta|låt mig vara|inte intresserad',
+    // "Buy" in these is no sign of buying.
+    String.raw`(?:do not|dont|don't|never|not) (?:\p{L}+ ){0,2}buy|vill inte (?:ha|köpa)|aldrig köpa`,
   ],
   'word',
 );
@@ -11,21 +13,31 @@ const refusals = termMatcher(
 /** Whether a message holds any word that speaks against an offer. */
 export const refuses = (text: string): boolean => refusals.test(text);
 
+const notAsked = String.raw`(?!\W*\?)`;
 const stops = patternMatcher(
   [
-    String.raw`(?<!(?:don't|dont|never|can't|cant|not|non)[\s-]+)stop`,
-    "leave me alone|do not send|don't send|dont send|not interested|no more (?:offers|ppvs?|videos|pics)",
-    String.raw`sluta(?!\s+(?:inte|aldrig))`,
-    'låt mig vara|inte intresserad|skicka inte|inga fler (?:erbjudanden|videor|bilder)',
+    String.raw`(?<!(?:don't|dont|never|can't|cant|not|non|want (?:you|u|this) to)[\s-]+)(?:stop|quit)|unsubscribe`,
+    "leave me alone|do not send|don't send|dont send|not interested",
+    String.raw`(?:no|enough) (?:\p{L}+ ){0,2}(?:offers|ppvs?)${notAsked}|no more (?:videos?|pics|paid)${notAsked}`,
+    String.raw`(?:do not|dont|don't) (?:want|need) (?:(?:any|more|your|these) ){1,2}(?:offers|ppvs?|videos?|pics|paid)`,
+    String.raw`(?:do not|dont|don't) (?:want to|wanna) buy (?:any\p{L}*|more|stuff)`,
+    String.raw`sluta(?!\s+(?:inte|aldrig))|tjata inte|ej intresserad|inte intresserad`,
+    'låt mig va(?:ra)?|lämna mig i ?fred|skicka (?:inte|inget|inga)',
+    String.raw`inga (?:fler |mer )?(?:erbjudanden|videor|videos|bilder)${notAsked}`,
+    'vill inte (?:ha|köpa) (?:fler|mer|något|nåt|några|dina)',
   ],
   'word',
 );
-const buysAgain = termMatcher(
+const goods = '(?:videos?|vids?|pics?|content|ppvs?|sets?|video|videor|filmer|film|bilder|innehåll|nytt)';
+/** The fan speaks of buying themselves. That videos or purchases are mentioned isn't enough. */
+const buysAgain = patternMatcher(
   [
-    ...['price', 'cost', 'how much', 'buy', 'buying', 'bought', 'purchase', 'unlock', 'unlocked', 'ppv'],
-    ...['video', 'videos', 'vid', 'pics', 'content', 'send me'],
-    ...['pris', 'kostar', 'hur mycket', 'köp', 'köpa', 'köper', 'köpte', 'öppna', 'låsa upp'],
-    ...['videor', 'bilder', 'innehåll', 'skicka'],
+    "price|how much|what does (?:it|that) cost|pris|vad kostar|hur mycket|i'?ll take|jag tar",
+    String.raw`(?:i|i'd|id|i'll|ill|wanna|to|gonna|lemme|me) (?:\p{L}+ ){0,2}(?:buy|unlock|purchase|order)`,
+    String.raw`(?:can i|could i|let me|i want|i wanna|i'd like|i need) (?:\p{L}+ ){0,4}${goods}`,
+    String.raw`(?:any|new|another) (?:\p{L}+ ){0,3}${goods}(?=\W*$)|(?:^\W*|you |u )(?:got|have) (?:\p{L}+ ){0,3}${goods}|(?<!(?:you|u) )send me`,
+    String.raw`(?:vill|kan|får|ska) (?:\p{L}+ ){0,3}(?:köpa|öppna|låsa upp)|köper (?:den|det|gärna|en|ett)`,
+    String.raw`har du (?:\p{L}+ ){0,3}${goods}|skicka (?:mig|en|den|gärna|mer|fler|din|dina)`,
   ],
   'word',
 );
