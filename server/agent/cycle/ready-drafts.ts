@@ -30,14 +30,15 @@ export function readyDrafts(
      LEFT JOIN messages m ON m.id = w.message_id
      LEFT JOIN events e ON e.id = d.trigger_event_id
      LEFT JOIN ppv_offers o ON o.id = d.trigger_offer_id
-     WHERE d.creator_id = @creatorId AND d.status = 'pending' AND d.requires_human_review = 0
+     WHERE d.creator_id = @creatorId AND d.status = 'pending' AND d.created_at >= @from
+       AND d.requires_human_review = 0
        AND d.confidence >= ${leastConfidence} AND d.risk_level = 'low' AND d.action IN ('reply', 'offer')
        AND CASE d.trigger_kind
          WHEN 'inbound' THEN w.asked_at BETWEEN @from AND @to
          WHEN 'purchase_followup' THEN d.created_at >= @commerceSince AND NOT ${wroteSincePurchase}
          WHEN 'offer_nudge' THEN d.created_at >= @commerceSince AND NOT ${wroteSinceOffer} AND o.status = 'sent'
        END
-     ORDER BY CASE d.trigger_kind WHEN 'purchase_followup' THEN 0 WHEN 'inbound' THEN 1 ELSE 2 END, 
+     ORDER BY CASE d.trigger_kind WHEN 'purchase_followup' THEN 0 WHEN 'inbound' THEN 1 ELSE 2 END,
        COALESCE(w.asked_at, d.created_at), d.id
      LIMIT 20`,
     {

@@ -54,10 +54,12 @@ export function rejectOndiDraftForPolicy(
   return changes > 0;
 }
 
-const pendingDrafts = (db: Reader, creatorId: number, agencyId: number) =>
+/** Those made under earlier rules, and the recent ones: no reply window reaches further back than a day. */
+const doubtfulDrafts = (db: Reader, clock: Clock, creatorId: number, agencyId: number) =>
   db.all<AiAgentDraftRow>(
-    `SELECT * FROM ai_agent_drafts WHERE creator_id = ? AND agency_id = ? AND status = 'pending'`,
-    [creatorId, agencyId],
+    `SELECT * FROM ai_agent_drafts WHERE creator_id = @creatorId AND agency_id = @agencyId AND status = 'pending'
+       AND (created_at < '${ONDI_CURRENT_DRAFT_POLICY_STARTED_AT}' OR created_at >= @recent)`,
+    { creatorId, agencyId, recent: new Date(clock.millis() - 2 * 86_400_000).toISOString() },
   );
 
 export function invalidateLegacyOndiDrafts(
@@ -65,7 +67,7 @@ export function invalidateLegacyOndiDrafts(
   creatorId: number,
   agencyId: number,
 ): void {
-  const broken = pendingDrafts(deps.db, creatorId, agencyId).filter(ondiDraftPolicyViolation);
+  const broken = doubtfulDrafts(deps.db, deps.clock, creatorId, agencyId).filter(ondiDraftPolicyViolation);
   if (!broken.length) return;
   deps.db.transaction(() => broken.forEach((draft) => rejectOndiDraftForPolicy(deps, draft, agencyId)));
   deps.workspaceSync.queueDesktopStateSync(agencyId);

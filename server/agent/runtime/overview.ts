@@ -14,7 +14,7 @@ export function runtimeOverview(
   const state = ondiRuntimeStateRow(db, creatorId, agencyId);
   const newest = <Row>(table: string, limit: number) =>
     db.all<Row>(
-      `SELECT * FROM ${table} WHERE creator_id = ? AND agency_id = ? ORDER BY id DESC LIMIT ${limit}`,
+      `SELECT * FROM ${table} WHERE creator_id = ? AND agency_id = ? ORDER BY created_at DESC, id DESC LIMIT ${limit}`,
       [creatorId, agencyId],
     );
   return {
