@@ -120,6 +120,37 @@ describe('without a person', () => {
     ]);
   });
 
+  test('a fan who waits for an answer and buys meanwhile gets one message at a time', async () => {
+    const { owner, creatorId, ...chats } = service.chats();
+    await chats.auto();
+    const fan = await chats.fan(['how are you?', 100]);
+    service.db.run(
+      `INSERT INTO ppv_offers (agency_id, creator_id, fan_id, script_title, price_cents, status, sent_at)
+       VALUES (?, ?, ?, 'Lake', 1000, 'sent', ?)`,
+      [owner.agencyId, creatorId, fan.fanId, chats.ago(200)],
+    );
+    await service.shell.post('/api/internal/purchase', {
+      creatorId,
+      type: 'purchase',
+      amountCents: 1000,
+      sourceHash: `sale-${fan.id}`,
+      createdAt: service.clock.now(),
+      fanslyMediaId: 'm-1',
+      fan: { platformFanId: fan.id },
+    });
+    const { actions, diagnostics } = await chats.cycle();
+    expect(diagnostics.readyActions).toBe(2);
+    expect(actions).toHaveLength(1);
+  });
+
+  test('a complaint is not written over by the messages after it', async () => {
+    const chats = service.chats();
+    await chats.auto();
+    await chats.fan(['i want a refund', 200], ['hello??', 100]);
+    expect((await chats.cycle()).actions).toEqual([]);
+    expect((await chats.workspace()).queue).toMatchObject([{ draft: { action: 'escalate' } }]);
+  });
+
   const stops: [string, (chats: ReturnType<AgentService['chats']>) => Promise<unknown>][] = [
     ['a pause', ({ owner, creatorId }) => owner.post('/api/agent/runtime/pause', { creatorId })],
     ['approval mode', (chats) => chats.settings({ mode: 'approval' })],

@@ -161,6 +161,8 @@ export function createCycleRoute(
     const orders: OndiDeliveryAction[] = [];
     for (const draft of ready) {
       if (orders.length === limit) break;
+      // One message at a time: whether the next one still fits is seen in the next pass.
+      if (orders.some(({ fanId }) => fanId === draft.fan_id)) continue;
       try {
         orders.push(ondiDeliveryPayload(deps, draft, agencyId));
       } catch (error) {
