@@ -35,11 +35,11 @@ const refusals = termMatcher(
 );
 const complaints = patternMatcher(
   [
-    'report(?:s|ed|ing)?|support|angry|furious|lawyer|police|sue (?:you|u)|lied to me',
+    'report(?:s|ed|ing)?|support|angry|furious|lawyer|(?:call|go to|tell)(?:ing)? the police|sue (?:you|u)|lied to me',
     'charged? ?back|charged (?:\\w+ )?twice|ripp?(?:ed)?(?: me)?[ -]?off|money back|(?:call|contact)(?:ing)? my bank',
     "(?:never|didn't|didnt|haven't) (?:get|got|gotten|receive|received) (?:it|my|the|what|any)|got nothing",
-    'arg|skitarg|förbannad|polisen|advokat|kundtjänst|(?:ringer|kontaktar) (?:min )?bank(?:en)?',
-    'pengar(?:na)? tillbaka|tillbaka (?:mina )?pengar(?:na)?|blåst(?:e)? mig|fick (?:aldrig|inte|inget|inga)',
+    '(?:är|blir) arg|skitarg|förbannad|polisen|advokat|kundtjänst|(?:ringer|kontaktar) (?:min )?bank(?:en)?',
+    'pengar(?:na)? tillbaka|tillbaka (?:mina )?pengar(?:na)?|blåst(?:e)? mig|fick (?:aldrig|inte) (?:det|min|mina|videon|videorna|bilderna)|betalat men',
   ],
   'word',
 );
