@@ -1,6 +1,7 @@
 import type { CreatorVoiceProfile } from '../../shared/agent.ts';
 import { toNumber } from '../base/values.ts';
-import { type ConversationClassification, speaksOfOwnNature } from './classify.ts';
+import type { ConversationClassification } from './classify.ts';
+import { speaksOfOwnNature } from './own-nature.ts';
 import { DEFAULT_CREATOR_VOICE_PROFILE, normalizeCreatorVoiceProfile } from './profile.ts';
 import { unfitText } from './unfit-text.ts';
 import { clean, type ConversationMessage, isOwn, tokensOf } from './text.ts';
