@@ -37,7 +37,7 @@ function creator(
     is_visible: 1,
     status: 'active',
     connection_status: 'connected',
-    connection_health: 'healthy',
+    connection_health: 'connected',
     last_sync_at: secondsAgo(synced),
     ...counts,
   };

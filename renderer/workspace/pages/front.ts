@@ -49,8 +49,11 @@ export function hostedCreators({
 }
 
 /** The session in which the creator is signed in to Fansly. */
-export function partitionOf({ session }: Pick<AppWindow, 'session'>, creatorId: number): string {
+export const partitionOf = (app: Pick<AppWindow, 'session'>, creatorId: number): string =>
+  creatorPartitionName(sessionNamespaceOf(app), creatorId);
+
+/** What tells this agency's Fansly sessions from another's on the same machine. */
+export function sessionNamespaceOf({ session }: Pick<AppWindow, 'session'>): string {
   const { agency } = session.state.getState().auth;
-  const namespace = sessionNamespace(agency?.sessionNamespace, agency?.slug, agency?.id);
-  return creatorPartitionName(namespace, creatorId);
+  return sessionNamespace(agency?.sessionNamespace, agency?.slug, agency?.id);
 }

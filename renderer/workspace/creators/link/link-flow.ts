@@ -8,6 +8,7 @@ import { every, type Timer } from '../../../../shared/clock.ts';
 import type { CreatorWithStats } from '../../../../shared/creators.ts';
 import type { EmbeddedPageElement } from '../../../../shared/embedded-page.ts';
 import { SNAPSHOT_REQUEST, type HostMessage } from '../../../../shared/fansly/host-messages.ts';
+import { linkPartitionName } from '../../../../shared/fansly/partitions.ts';
 import { fanslySite } from '../../../../shared/fansly/site.ts';
 import type { AppWindow } from '../../../shell/app-window.ts';
 import { messageOf } from '../../../shell/data/service.ts';
@@ -18,7 +19,7 @@ import {
   type CreatorForm,
   type CreatorFormStore,
 } from '../creator-form.ts';
-import { linkPartitionOf, partitionOf } from '../partitions.ts';
+import { partitionOf, sessionNamespaceOf } from '../../pages/front.ts';
 import { isFanslyLoginPath, isLinkReady, type LinkPage } from './link-ready.ts';
 
 const pollInterval = 1_500;
@@ -129,7 +130,9 @@ export function createLinkFlow(app: AppWindow, form: CreatorFormStore): LinkFlow
       const target: LinkTarget = {
         name: (stored ? stored.display_name || stored.handle : (wanted as CreatorForm).displayName) ?? '',
         sessionId,
-        partition: stored ? partitionOf(app, stored.id) : linkPartitionOf(app, sessionId),
+        partition: stored
+          ? partitionOf(app, stored.id)
+          : linkPartitionName(sessionNamespaceOf(app), sessionId),
         startPage: `${fanslySite.webOrigin}/${stored ? 'home' : ''}`,
         draft: stored ? null : (wanted as CreatorForm),
         creator: stored,
