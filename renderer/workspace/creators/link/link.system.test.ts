@@ -6,11 +6,14 @@ test('an owner adds a creator, who signs in on Fansly’s own page and stays sig
   site.world.addCreator({ username: 'mira' });
   const shows = (text: string) =>
     vi.waitFor(async () => expect(await window.run('document.body.innerText')).toContain(text), 40_000);
-  const press = async (name: string) => {
-    await shows(name);
-    await window.run(`[...document.querySelectorAll('button')]
-      .findLast((button) => (button.getAttribute('aria-label') ?? button.innerText).trim() === ${JSON.stringify(name)}).click()`);
-  };
+  const press = (name: string) =>
+    vi.waitFor(
+      () =>
+        window.run(`[...document.querySelectorAll('button')]
+          .findLast((button) => (button.getAttribute('aria-label') ?? button.innerText).trim() === ${JSON.stringify(name)})
+          .click()`),
+      40_000,
+    );
   /** As a person types it, which the window's framework has to notice. */
   const type = (label: string, text: string) =>
     window.run(`(() => {
