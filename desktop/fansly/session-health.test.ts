@@ -7,7 +7,7 @@ import { createSessionHealth, isFanslyAuthenticationFailure } from './session-he
 const signedOut = { ok: false, reason: 'fansly_session_not_logged_in' };
 const minutes = 60_000;
 
-function setUp(recover: ((id: number) => Promise<SyncRound>) | null = null) {
+function setUp(recover: (id: number) => Promise<SyncRound> = async () => ({})) {
   const { desktop } = createFakePlatform();
   const clock = fakeClock();
   const push = vi.fn();

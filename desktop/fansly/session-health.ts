@@ -34,8 +34,8 @@ interface HealthOptions {
   creators: Pick<CreatorDirectory, 'getCreatorById'>;
   mainWindow: Pick<MainWindow, 'push' | 'focusDesktopApp'>;
   desktop: Pick<Desktop, 'supportsNotices' | 'showNotice'>;
-  /** Syncs one creator in the background; its own result comes back here. Null while there is no sync. */
-  recover: ((creatorId: number) => Promise<SyncRound>) | null;
+  /** Syncs one creator in the background; its own result comes back here. */
+  recover: (creatorId: number) => Promise<SyncRound>;
   clock: Clock;
   log: WriteRuntimeLog;
 }
@@ -64,12 +64,12 @@ export function createSessionHealth(options: HealthOptions): SessionHealth {
     if (!(creatorId > 0)) return null;
     if (result?.ok) return publish(creatorId, 'active', result.reason || 'ok', source);
     if (!isFanslyAuthenticationFailure(result?.reason)) return null;
-    if (source !== 'background_sync' && recover && startRecovery(creatorId, recover)) return null;
+    if (source !== 'background_sync' && startRecovery(creatorId)) return null;
     return publish(creatorId, 'login_required', result?.reason || 'fansly_authentication_failed', source);
   }
 
   /** True while a recovery runs: its own result will tell. */
-  function startRecovery(creatorId: number, recover: (creatorId: number) => Promise<SyncRound>): boolean {
+  function startRecovery(creatorId: number): boolean {
     const last = recoveries.get(creatorId);
     if (last?.running) return true;
     if (last && clock.millis() - last.startedAt < RECOVERY_PAUSE_MS) return false;
