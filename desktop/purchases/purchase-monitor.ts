@@ -50,6 +50,8 @@ interface Monitor {
   lastError: string;
   reload: Timer | null;
   isInspecting: boolean;
+  /** The page has fallen back to a sign-in. It stays there, also when the creator is signed in again. */
+  showsSignIn: boolean;
 }
 
 export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor {
@@ -88,10 +90,17 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
     for (const creator of creators) {
       if (isStopped) return;
       const monitor = monitors.get(creator.id);
-      if (monitor?.page.alive) void inspectMonitorSession(monitor);
-      else await createMonitor(creator);
+      if (!monitor?.page.alive) await createMonitor(creator).catch(failed(creator));
+      else if (monitor.showsSignIn) load(monitor);
+      else void inspectMonitorSession(monitor);
     }
   }
+
+  /** One creator whose page can't be opened leaves the others watched. */
+  const failed =
+    ({ id }: SyncCreatorEntry) =>
+    ({ message }: Error) =>
+      log(`Purchase monitor could not be opened creator ${id}: ${message}`);
 
   async function createMonitor(creator: SyncCreatorEntry) {
     const page = await openPage(creator);
@@ -104,6 +113,7 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
       lastError: '',
       reload: null,
       isInspecting: false,
+      showsSignIn: false,
     };
     monitors.set(creator.id, monitor);
     page.on('load-finished', () => {
@@ -145,7 +155,8 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
     if (!page.alive || monitor.isInspecting) return;
     monitor.isInspecting = true;
     try {
-      if (!(await showsSignIn(page))) return;
+      monitor.showsSignIn = await showsSignIn(page);
+      if (!monitor.showsSignIn) return;
       onSessionState({
         creatorId,
         status: 'login_required',

@@ -49,6 +49,8 @@ test('a sale that is told in every way is announced and booked once, and an equa
     const attachments = [{ contentType: 1, contentId: id, pos: 0 }];
     return site.world.write(chat, ada.fansly, 'For you', { attachments });
   });
+  // The window opens the creator's page by itself, and a load on top of that one would end it.
+  await settle();
   await embed(ada, '/home');
   await vi.waitFor(() => expect(site.sockets.count(ada.fansly)).toBe(2), patient);
   await settle();
@@ -71,6 +73,59 @@ test('a sale that is told in every way is announced and booked once, and an equa
   await settle();
   expect(await alerts()).toHaveLength(2);
 }, 240_000);
+
+test('equal sales a minute apart are two, also when only toasts tell of them', async () => {
+  const { site, creators, embed, alerts, bookings } = await startWatched({ creators: 1 });
+  const [ada] = creators as [AppCreator];
+  const sam = site.world.addFan({ username: 'sam' });
+  // The window opens the creator's page by itself, and a load on top of that one would end it.
+  await settle();
+  await embed(ada, '/home');
+  await vi.waitFor(() => expect(site.sockets.count(ada.fansly)).toBe(2), patient);
+  for (const sales of [1, 2]) {
+    site.sell({ creator: ada.fansly, fan: sam, cents: 1_500 }).toast();
+    await settle();
+    expect(await alerts()).toHaveLength(sales);
+    expect(bookings()).toHaveLength(sales);
+    if (sales === 1) await new Promise((resolve) => setTimeout(resolve, 55_000));
+  }
+}, 240_000);
+
+test('what the watch notices sets the sync going, and income that nobody announced is announced', async () => {
+  const { site, service, creators, window, alerts } = await startWatched({ creators: 1 });
+  const [{ id, fansly }] = creators as [AppCreator];
+  fansly.account.followCount = 1_200;
+  const sam = site.world.addFan({ username: 'sam' });
+  const income = () =>
+    service.db.value<number>('SELECT SUM(total_cents) FROM daily_stats WHERE creator_id = ?', [id]);
+  const syncNow = () =>
+    vi.waitFor(async () => {
+      const round = await window.run(`crmDesktop.requestCreatorSync(${id})`);
+      expect(round).toMatchObject({ busy: false, ok: true });
+    }, patient);
+  site.sell({ creator: fansly, fan: sam, cents: 1_000 }).ledger();
+  await syncNow();
+  await settle();
+  expect(await alerts()).toEqual([]);
+
+  site.sell({ creator: fansly, fan: sam, cents: 2_000 }).ledger();
+  await syncNow();
+  await vi.waitFor(
+    async () => expect(await alerts()).toMatchObject([{ transport: 'revenue-delta', amountCents: 1_600 }]),
+    patient,
+  );
+
+  const sale = site.sell({ creator: fansly, fan: sam, cents: 5_000 });
+  sale.ledger();
+  sale.socket();
+  await vi.waitFor(() => expect(income()).toBe(6_400), patient);
+  expect(await alerts()).toHaveLength(2);
+
+  fansly.endSession({ revivedByHome: true });
+  await vi.waitFor(() => expect(fansly.session.alive).toBe(true), { ...patient, timeout: 90_000 });
+  await vi.waitFor(() => expect(site.sockets.count(fansly)).toBeGreaterThan(0), patient);
+  expect(await window.run('crmDesktop.getFanslySessionHealth()')).toMatchObject({ sessions: [] });
+}, 300_000);
 
 test('monitors come back when their page is killed, and each new start is silent about what was', async () => {
   const { site, creators, owner, window, alerts, watched, monitorOf, monitorPages } = await startWatched({

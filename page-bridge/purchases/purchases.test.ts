@@ -140,6 +140,33 @@ describe('toasts', () => {
       ['A', 'B', 'C', 'D'].map((name) => [name, 500, false]),
     ],
   ])('a toast %s', (_case, html, reports) => expect(read([html])).toEqual(reports));
+
+  test.each<[string, (toast: Element) => void, number]>([
+    ['after the first has gone is another sale', (toast) => toast.remove(), 2],
+    ['beside the first is the same', () => undefined, 1],
+    ['drawn in its place is the same', (toast) => toast.replaceWith(toast.cloneNode(true)), 1],
+  ])('an equal toast %s', (_case, meanwhile, sales) => {
+    const document = layOutPage('');
+    const fingerprints = new Set<string>();
+    const reader = createToastReader({
+      window,
+      clock,
+      report: ({ fingerprint }) => void fingerprints.add(fingerprint),
+    });
+    const inspect = (addedNodes: ArrayLike<Node>) =>
+      reader.inspectPurchaseMutations([{ addedNodes } as unknown as MutationRecord]);
+    const show = () => {
+      document.body.insertAdjacentHTML('beforeend', toast());
+      inspect([document.body.lastElementChild!]);
+    };
+    show();
+    clock.advance(5_000);
+    meanwhile(document.body.lastElementChild!);
+    inspect(document.body.children);
+    clock.advance(55_000);
+    show();
+    expect(fingerprints.size).toBe(sales);
+  });
 });
 
 describe('a report', () => {

@@ -11,6 +11,7 @@ import { viewportOf } from '../dom/boxes.ts';
 import { cssColorParts } from '../dom/looks.ts';
 import { isScrolledContent } from '../dom/page-content.ts';
 import type { DetectedPurchase } from './alerts.ts';
+import { createToastNames } from './toast-names.ts';
 
 const TOAST_WORDS = /\b(purchased|bought|unlocked|paid\s+for|opened|tipped|sent\s+(you\s+)?a\s+tip)\b/i;
 const SUCCESS_WORDS = /\b(alert|status|polite|assertive|toast|snack|success|notification)\b/i;
@@ -32,6 +33,8 @@ interface ToastNeeds extends Pick<PageContext, 'window' | 'clock'> {
 }
 
 export function createToastReader({ window, clock, report }: ToastNeeds) {
+  const nameToast = createToastNames({ window, clock });
+
   function parseLivePurchaseText(value: string): PurchaseSignal | null {
     const text = cleanPurchaseText(value, MAX_PURCHASE_TEXT + 1);
     if (text.length > MAX_PURCHASE_TEXT || !TOAST_WORDS.test(text)) return null;
@@ -45,31 +48,31 @@ export function createToastReader({ window, clock, report }: ToastNeeds) {
     // Most changes have nothing to do with sales, and this sees all of them.
     if (!added.some((node) => TOAST_WORDS.test(node.textContent))) return;
 
-    const purchases = new Map<string, PurchaseSignal>();
+    const purchases = new Map<string, Candidate>();
     let elements = 0;
     for (const node of added) {
       elements += 1 + node.getElementsByTagName('*').length;
-      for (const purchase of livePurchaseSignals(node)) purchases.set(purchase.fingerprint, purchase);
+      for (const toast of livePurchases(node)) purchases.set(toast.purchase.fingerprint, toast);
     }
     // A page that opens draws its past sales all at once.
     const isBulk = elements > MAX_ADDED_ELEMENTS || purchases.size > MAX_ALERTS;
-    for (const purchase of purchases.values()) report(purchase, !isBulk);
+    for (const [text, { purchase, node }] of purchases) {
+      report({ ...purchase, fingerprint: isBulk ? text : nameToast(text, node) }, !isBulk);
+    }
   }
 
   /** The toasts below an added element. The elements around a toast's text say the same, often with more beside it. */
-  function livePurchaseSignals(added: Element): PurchaseSignal[] {
+  function livePurchases(added: Element): Candidate[] {
     const candidates = livePurchaseCandidates(added);
     const says = ({ purchase }: Candidate) => purchase.buyer !== UNKNOWN_BUYER;
     const isWithin = (inner: Candidate, outer: Candidate) =>
       inner !== outer && outer.node.contains(inner.node);
-    return candidates
-      .filter(
-        (one) =>
-          !candidates.some((other) =>
-            says(one) === says(other) ? isWithin(other, one) : says(other) && isRelated(one, other),
-          ),
-      )
-      .map(({ purchase }) => purchase);
+    return candidates.filter(
+      (one) =>
+        !candidates.some((other) =>
+          says(one) === says(other) ? isWithin(other, one) : says(other) && isRelated(one, other),
+        ),
+    );
 
     function isRelated(one: Candidate, other: Candidate) {
       return isWithin(one, other) || isWithin(other, one);
