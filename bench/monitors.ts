@@ -19,16 +19,23 @@ import { browserOf, knowsMemory, settledMemory } from './memory.ts';
 
 const [few, many] = [2, 20];
 
+/** Fansly's lists are full of pictures: a buyer and a medium for each entry, in the size in which Fansly keeps them. */
+const [entries, picturePixels] = [30, 480];
+
 /**
  * What it costs to keep watch for the sales of one more creator. Each creator's session has a process of its own, and
  * an empty one alone takes most of what this light page does, so the ratio is for the reader.
  */
 export async function benchMonitors(): Promise<Result[]> {
   if (!knowsMemory) return [];
-  const site = await startFanslySite();
+  const site = await startFanslySite({ picturePixels });
   const creators = Array.from({ length: many }, (_, index) =>
     site.world.addCreator({ username: `creator${index}` }),
   );
+  const fan = site.world.addFan({ username: 'sam' });
+  for (const creator of creators) {
+    for (let entry = 0; entry < entries; entry++) site.sell({ creator, fan, cents: 1_000 }).notification();
+  }
   try {
     const each = async (memoryOf: (site: FanslyStandIn, creators: Creator[]) => Promise<number>) =>
       ((await memoryOf(site, creators)) - (await memoryOf(site, creators.slice(0, few)))) / (many - few);
@@ -56,7 +63,7 @@ async function watch(site: FanslyStandIn, creators: Creator[]): Promise<number> 
   });
   try {
     await platform.start();
-    const entries = creators.map((_, index) => ({
+    const watched = creators.map((_, index) => ({
       id: index + 1,
       agency_id: 1,
       platform_creator_id: null,
@@ -64,7 +71,7 @@ async function watch(site: FanslyStandIn, creators: Creator[]): Promise<number> 
       display_name: null,
       agency_session_namespace: 'bench',
     }));
-    for (const [index, entry] of entries.entries()) {
+    for (const [index, entry] of watched.entries()) {
       await signIn(platform.partition(interactivePartitionForCreator(entry)), creators[index]!);
     }
     const pages = createFanslyPages({
@@ -75,9 +82,14 @@ async function watch(site: FanslyStandIn, creators: Creator[]): Promise<number> 
     });
     const monitor = createPurchaseMonitor({
       site: fanslySite,
-      refreshCreators: async () => entries,
+      refreshCreators: async () => watched,
       openPage: (creator) =>
-        pages.openHidden({ partition: interactivePartitionForCreator(creator), width: 1280, height: 900 }),
+        pages.openHidden({
+          partition: interactivePartitionForCreator(creator),
+          width: 1280,
+          height: 900,
+          withoutMedia: true,
+        }),
       closePage: (page) => page.close(),
       onSessionState: () => undefined,
       clock: systemClock,

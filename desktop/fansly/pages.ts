@@ -3,7 +3,13 @@
  * stays on Fansly, and it lives in the protected session of its creator.
  */
 import type { IsFanslyUrl } from '../../shared/fansly/site.ts';
-import type { HiddenPage, PageScript, PageSettings, Platform } from '../platform/platform.ts';
+import type {
+  HiddenPage,
+  HiddenPageOptions,
+  PageScript,
+  PageSettings,
+  Platform,
+} from '../platform/platform.ts';
 import type { SessionKeeper } from '../sessions/keeper.ts';
 import { guardFanslyPage } from './guard.ts';
 
@@ -12,7 +18,7 @@ export interface FanslyPageScript extends PageScript {
   address: string;
 }
 
-export interface HiddenFanslyPage {
+export interface HiddenFanslyPage extends Pick<HiddenPageOptions, 'withoutMedia'> {
   partition: string;
   width: number;
   height: number;

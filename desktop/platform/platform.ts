@@ -200,6 +200,8 @@ export interface PageSettings {
 
 export interface HiddenPageOptions extends PageSettings {
   partition: string;
+  /** The page does without pictures, films, sound and fonts. They cost memory, and nobody looks at it. */
+  withoutMedia?: boolean;
   /** The page opens blank; send it somewhere with `load`. */
   width: number;
   height: number;

@@ -92,7 +92,11 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
       site,
       refreshCreators: () => creators.refreshCreators().catch(() => creators.getCreators()),
       openPage: (creator) =>
-        views.openHiddenView({ partition: interactivePartitionForCreator(creator), ...desktopSize }),
+        views.openHiddenView({
+          partition: interactivePartitionForCreator(creator),
+          ...desktopSize,
+          withoutMedia: true,
+        }),
       closePage: views.disposeHiddenView,
       onSessionState: ({ creatorId, reason, source }) =>
         void sessionHealth.recordFanslyOperationResult(creatorId, { ok: false, reason }, source),

@@ -19,11 +19,13 @@ interface ServerOptions {
   certificate: Certificate;
   webOrigin: string;
   apiHost: string;
+  picturePixels: number;
 }
 
 export async function serveSite(options: ServerOptions): Promise<{ server: Server; port: number }> {
   const { world, log, faults, pages, webOrigin, apiHost } = options;
   const webHost = new URL(webOrigin).host;
+  const picture = plainIcon(options.picturePixels, [0x66, 0x88, 0xbb]);
 
   async function handle(request: IncomingMessage, response: ServerResponse) {
     const url = new URL(request.url ?? '/', `https://${request.headers.host}`);
@@ -36,7 +38,7 @@ export async function serveSite(options: ServerOptions): Promise<{ server: Serve
     if (fault?.abort) return void request.socket.destroy();
     response.once('finish', () => (logged.status = response.statusCode));
     if (url.host === apiHost) return answerApiRequest(logged, response, fault);
-    if (url.host !== webHost && url.host !== `www.${webHost}`) return sendPicture(response);
+    if (url.host !== webHost && url.host !== `www.${webHost}`) return sendPicture(response, picture);
     if (fault) return spoil(response, fault, '');
     return pages.serve(logged, response);
   }
@@ -118,7 +120,5 @@ function parsed(text: string): unknown {
   }
 }
 
-const picture = plainIcon(64, [0x66, 0x88, 0xbb]);
-
-const sendPicture = (response: ServerResponse) =>
+const sendPicture = (response: ServerResponse, picture: Buffer) =>
   response.setHeader('content-type', 'image/png').setHeader('access-control-allow-origin', '*').end(picture);

@@ -40,9 +40,15 @@ interface SiteOptions {
   now?: () => number;
   /** How the pages look to visitors who aren't signed in. */
   look?: Partial<Look>;
+  /** How wide and high each picture is. */
+  picturePixels?: number;
 }
 
-export async function startFanslySite({ now, look }: SiteOptions = {}): Promise<FanslyStandIn> {
+export async function startFanslySite({
+  now,
+  look,
+  picturePixels = 64,
+}: SiteOptions = {}): Promise<FanslyStandIn> {
   const { webOrigin, apiOrigin } = fanslySite;
   const host = new URL(webOrigin).host;
   const world = new World(now);
@@ -63,6 +69,7 @@ export async function startFanslySite({ now, look }: SiteOptions = {}): Promise<
     certificate,
     webOrigin,
     apiHost,
+    picturePixels,
   });
   const sockets = new Sockets(server, pages);
   return {

@@ -21,6 +21,7 @@ export interface InnerPageEvents extends PageEvents {
 
 const ABORTED: Omit<LoadFailure, 'url'> = { code: -3, description: 'ERR_ABORTED' };
 const FAILED = -2;
+const MEDIA = ['Image', 'Media', 'Font'] as const;
 
 export class Navigation {
   url = '';
@@ -60,8 +61,15 @@ export class Navigation {
     });
   }
 
-  async start(): Promise<void> {
-    await this.session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
+  async start({ withoutMedia = false } = {}): Promise<void> {
+    const held = withoutMedia ? (['Document', ...MEDIA] as const) : (['Document'] as const);
+    await Promise.all([
+      this.session.send('Fetch.enable', {
+        patterns: held.map((resourceType) => ({ urlPattern: '*', resourceType })),
+      }),
+      // A service worker would fetch them in the page's place.
+      withoutMedia && this.session.send('Network.setBypassServiceWorker', { bypass: true }),
+    ]);
   }
 
   /** Takes over a page that has opened something already. */
@@ -136,7 +144,10 @@ export class Navigation {
   }
 
   async #decide(paused: Protocol.Fetch.RequestPausedEvent) {
-    const { requestId, frameId, request } = paused;
+    const { requestId, frameId, request, resourceType } = paused;
+    if (resourceType !== 'Document') {
+      return this.session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+    }
     const decision =
       frameId === this.topFrame ? this.#decision(request.url, Boolean(paused.redirectedRequestId)) : 'allow';
     if (decision === 'allow') return this.session.send('Fetch.continueRequest', { requestId });

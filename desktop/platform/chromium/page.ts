@@ -36,6 +36,7 @@ export interface PageOptions {
   host: Host;
   partition: ChromiumPartition | null;
   guard: PageGuard;
+  withoutMedia?: boolean;
   scripts: readonly (PageScript & { scope: Scope })[];
   /** The size of a page that no window gives one. */
   viewport: { width: number; height: number } | null;
@@ -90,7 +91,7 @@ export class ChromiumPage extends Emitter<InnerPageEvents> implements HiddenPage
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       this.#network.start(),
-      this.#navigation.start(),
+      this.#navigation.start({ withoutMedia: options.withoutMedia }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
         source: browserKeys,
         worldName: `${WORLD}-keys`,

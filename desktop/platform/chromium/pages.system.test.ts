@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { expect, test, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
 import type { PageGuard, PlatformEvents } from '../platform.ts';
@@ -225,6 +226,32 @@ test('a hidden page runs at full speed, takes clicks, and comes back after a cra
   await crashed;
   await page.load(url('page'));
   expect(await page.run('1 + 1')).toBe(2);
+});
+
+test('a hidden page without media still runs its scripts and asks its servers', async () => {
+  const requested: string[] = [];
+  const serveText = (type: string, body: string) => (request: IncomingMessage, response: ServerResponse) => {
+    requested.push(request.url!);
+    response.writeHead(200, { 'content-type': type }).end(body);
+  };
+  const url = await serve({
+    '/': `<style>@font-face { font-family: own; src: url(/font) } body { font-family: own }</style>
+      Text <img src="/picture"><video src="/film" autoplay></video><script src="/script"></script>`,
+    '/script': serveText('text/javascript', 'answer = fetch("/data").then((data) => data.text())'),
+    '/data': serveText('text/plain', 'data'),
+    ...Object.fromEntries(['/font', '/picture', '/film'].map((path) => [path, serveText('text/plain', '')])),
+  });
+  const platform = await startPlatform();
+  const size = { width: 1280, height: 900 };
+  const page = await platform.openHiddenPage({
+    partition: 'persist:a',
+    ...size,
+    guard: open,
+    withoutMedia: true,
+  });
+  await page.load(url('page'));
+  expect(await page.run('answer')).toBe('data');
+  expect(requested).toEqual(['/script', '/data']);
 });
 
 test('a message to a page that has yet to load is kept for its script, or taken back', async () => {

@@ -17,6 +17,7 @@ export interface PageRequest extends PageSettings {
   partition: ChromiumPartition | null;
   width: number;
   height: number;
+  withoutMedia?: boolean;
   id?: string;
   /** Scripts of the platform's own, ahead of the shell's. */
   inner?: PageScript[];
@@ -96,7 +97,7 @@ export class Pages {
     { host }: Frames,
     request: Omit<PageRequest, 'kind'> & { kind: PageKind },
   ): Promise<ChromiumPage> {
-    const { kind, partition, width, height, guard, script, inner = [], hear } = request;
+    const { kind, partition, width, height, guard, script, withoutMedia, inner = [], hear } = request;
     const scripts = [
       { source: editRequests, scope: 'platform' as const },
       ...(kind === 'window' ? [] : [{ source: pageWatch, scope: 'platform' as const }]),
@@ -114,6 +115,7 @@ export class Pages {
       kind,
       partition,
       guard,
+      withoutMedia,
       scripts,
       host,
       viewport: kind === 'hidden' ? { width, height } : null,

@@ -42,8 +42,20 @@ export const home = (): View => ({
 export function notifications(): View {
   const list = h('ul');
   const update = async () => {
-    const found = await api<{ id: string; createdAt: number }[]>('/notifications?before=0&after=0&type=');
-    list.replaceChildren(...found.map(({ createdAt }) => h('li', {}, new Date(createdAt).toLocaleString())));
+    const found = await api<{ id: string; correlationId: string; createdAt: number }[]>(
+      '/notifications?before=0&after=0&type=',
+    );
+    list.replaceChildren(
+      ...found.map(({ id, correlationId, createdAt }) =>
+        h(
+          'li',
+          {},
+          h('img', { src: `https://cdn3.fansly.com/avatars/${id}.png`, width: 48, height: 48 }),
+          new Date(createdAt).toLocaleString(),
+          h('img', { src: `https://cdn3.fansly.com/media/${correlationId}/preview.png`, width: 120 }),
+        ),
+      ),
+    );
   };
   void update();
   return { element: page(h('h1', {}, 'Notifications'), list) };
