@@ -90,6 +90,8 @@ export interface DailyRevenueRow extends AmountAndCount {
   followers_count?: number;
   new_followers?: number;
   row_total?: number;
+  /** How many sales made the day's income; null where those that are known don't explain it. */
+  sales?: number | null;
 }
 
 export interface RevenueGoalProgress {

@@ -6,3 +6,15 @@ export function downloadCsv(text: string, name: string): void {
   link.click();
   setTimeout(() => URL.revokeObjectURL(link.href), 100);
 }
+
+/**
+ * Where amounts are written with a comma, spreadsheets part the columns of a file at semicolons: they would put a line
+ * with commas into one column, and take "5.12" for a date.
+ */
+export function csvMarks(locale: string) {
+  const hasComma = (1.5).toLocaleString(locale).includes(',');
+  return {
+    separator: hasComma ? ';' : ',',
+    amount: (cents: number) => (cents / 100).toFixed(2).replace('.', hasComma ? ',' : '.'),
+  };
+}

@@ -106,6 +106,30 @@ describe('figures', () => {
     ]);
   });
 
+  test('a day tells its number of sales only where they explain what every creator earned', async () => {
+    const sold = (creatorId: number, amount: number, at: string) =>
+      service.db.run(
+        "INSERT INTO events (creator_id, type, amount_cents, source_hash, created_at) VALUES (?, 'tip', ?, ?, ?)",
+        [creatorId, amount, `${at}${amount}`, at],
+      );
+    const sales = async () =>
+      (await dashboardOf(owner)).allTimeDailyRevenue.map(({ date, sales }) => [date, sales]);
+    earned(ada, '2026-03-08', 300);
+    earned(ada, '2026-03-09', 300);
+    earned(bea, '2026-03-09', 50);
+    sold(ada, 100, '2026-03-09T12:00:00.000Z');
+    sold(ada, 200, '2026-03-09T12:00:00.000Z');
+    sold(ada, 0, '2026-03-09T12:00:00.000Z');
+    expect(await sales()).toEqual([
+      ['2026-03-08', null],
+      ['2026-03-09', null],
+    ]);
+    const last = sold(bea, 50, '2026-03-09T12:00:00.000Z').id;
+    expect((await sales())[1]).toEqual(['2026-03-09', 3]);
+    service.db.run("UPDATE events SET created_at = '2026-03-08T12:00:00.000Z' WHERE id = ?", [last]);
+    expect((await sales())[1]).toEqual(['2026-03-09', null]);
+  });
+
   test("Fansly's lifetime figure wins, and what the days don't explain counts as other", async () => {
     earned(ada, '2026-03-09', 700, { tip: 700 });
     service.db.run('UPDATE creators SET lifetime_revenue_cents = 1000 WHERE id = ?', [ada]);

@@ -202,12 +202,19 @@ function monthlyBreakdown(
   );
 }
 
-/** Every day with revenue. Month totals that their own days supersede are left out. */
+/**
+ * Every day with revenue. Month totals that their own days supersede are left out. Fansly tells a day's income without
+ * its sales, so their number is known only where the sales seen here reach each creator's amount.
+ */
 const transactionDays = (db: Reader, within: Scoped): DailyRevenueRow[] =>
   db.all<DailyRevenueRow>(
     `SELECT day AS date, SUM(total_cents) AS amount_cents, SUM(total_cents) / 100.0 AS amount, ${bucketSums},
-            COUNT(*) AS count, 0 AS followers_count, 0 AS new_followers
-     FROM daily_stats WHERE ${ofScope} ${DAILY_STATS_TRANSACTION_ONLY} GROUP BY day`,
+            COUNT(*) AS count, 0 AS followers_count, 0 AS new_followers,
+            IIF(MIN(total_cents <= COALESCE(sold_cents, 0)), COALESCE(SUM(sales), 0), NULL) AS sales
+     FROM daily_stats
+     LEFT JOIN (SELECT creator_id AS seller, day AS sold_on, currency AS sold_in, sales, amount_cents AS sold_cents
+                FROM sale_days) ON seller = creator_id AND sold_on = day AND sold_in = currency
+     WHERE ${ofScope} ${DAILY_STATS_TRANSACTION_ONLY} GROUP BY day`,
     within,
   );
 
@@ -259,6 +266,7 @@ const emptyDay = (date: string): DailyRevenueRow => ({
   locked_text_cents: 0,
   adjusted_cents: 0,
   count: 0,
+  sales: 0,
 });
 
 /**

@@ -2,6 +2,7 @@ import type { Store } from './database.ts';
 import { type Derived, dropDerived, ensureDerived } from './derived.ts';
 import { fanActivity } from './fan-activity.ts';
 import { fanSearch } from './fan-search.ts';
+import { saleDays } from './sale-days.ts';
 import { waitingChats } from './waiting-chats.ts';
 
 const addFan = `
@@ -58,7 +59,7 @@ const runningTotals: Derived = {
   ],
 };
 
-const plain = [runningTotals, fanActivity, waitingChats];
+const plain = [runningTotals, fanActivity, saleDays, waitingChats];
 
 /** Those that can be made in another schema and copied from there. */
 export const derivedTables = plain.flatMap(({ tables }) =>

@@ -78,7 +78,8 @@ export const buildPreviewDailyRevenue = (now = new Date()): DailyRevenueRow[] =>
       adjusted_cents: 0,
       followers_count: 7800 + 11 * day,
       new_followers: newFollowers[day % 7]!,
-      count: 9 + (day % 8),
+      count: 3,
+      sales: 9 + (day % 8),
     };
   });
 

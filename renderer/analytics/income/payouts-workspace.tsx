@@ -33,7 +33,9 @@ export default function PayoutsWorkspace({ data, pulse }: AnalyticsProps) {
       variant="default"
       disabled={payouts.payouts.length === 0}
       leftSection={<IconDownload size={14} aria-hidden="true" />}
-      onClick={() => downloadCsv(payoutsCsv(payouts, formats.date), `dovra-payouts-${scope}.csv`)}
+      onClick={() =>
+        downloadCsv(payoutsCsv(payouts, formats.date, navigator.language), `dovra-payouts-${scope}.csv`)
+      }
     >
       {say('Export', 'Exportera')}
     </Button>

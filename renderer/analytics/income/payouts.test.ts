@@ -53,7 +53,7 @@ test('payouts belong to their creator and come newest first', () => {
   ];
   expect(read({ payouts }, '7').payouts.map(({ id }) => id)).toEqual(['2', '1']);
   expect(payoutDate(payouts[0]!)).toBe('2026-01-31');
-  expect(payoutsCsv(read({ payouts }, '7'), (date) => date ?? '').split('\n')).toEqual([
+  expect(payoutsCsv(read({ payouts }, '7'), (date) => date ?? '', 'en-US').split('\n')).toEqual([
     'Date,Amount,Currency,Method,Status',
     `"2026-02-28","'-5.00","USD","","unknown"`,
     `"2026-01-31","5.00","USD","'=HYPERLINK(""x"")","unknown"`,

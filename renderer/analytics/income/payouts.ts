@@ -1,4 +1,5 @@
 import type { Dashboard } from '../data/dashboard-data.ts';
+import { csvMarks } from '../download.ts';
 
 type Json = Record<string, unknown>;
 
@@ -115,15 +116,18 @@ export function unlockCountdownText(target: Date, now: number, swedish = false):
 export function payoutsCsv(
   { payouts, currency }: Payouts,
   dateText: (date: string | null) => string,
+  locale: string,
 ): string {
+  const { separator, amount } = csvMarks(locale);
   const rows = payouts.map(({ date, amountCents, method, status }) => [
     dateText(date),
-    (amountCents / 100).toFixed(2),
+    amount(amountCents),
     currency,
     method ?? '',
     status,
   ]);
-  return ['Date,Amount,Currency,Method,Status', ...rows.map((row) => row.map(csvCell).join(','))].join('\n');
+  const head = ['Date', 'Amount', 'Currency', 'Method', 'Status'];
+  return [head, ...rows.map((row) => row.map(csvCell))].map((cells) => cells.join(separator)).join('\n');
 }
 
 /** A spreadsheet would run a text that begins like a formula. */

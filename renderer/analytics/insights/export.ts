@@ -1,4 +1,5 @@
 import type { DailyRevenueRow } from '../../../shared/dashboard.ts';
+import { csvMarks } from '../download.ts';
 import type { Texts } from '../../shell/texts/texts.tsx';
 
 const columns = [
@@ -10,11 +11,16 @@ const columns = [
 ] as const;
 
 /** The period's days as a table for a spreadsheet. */
-export function insightsCsv(rows: readonly Partial<DailyRevenueRow>[], say: Texts['say']): string {
+export function insightsCsv(
+  rows: readonly Partial<DailyRevenueRow>[],
+  say: Texts['say'],
+  locale: string,
+): string {
+  const { separator, amount } = csvMarks(locale);
   const head = [say('Date', 'Datum'), ...columns.map(([, english, swedish]) => say(english, swedish))];
   const days = rows.map((row) => [
     (row.date ?? '').slice(0, 10),
-    ...columns.map(([field]) => ((row[field] ?? 0) / 100).toFixed(2)),
+    ...columns.map(([field]) => amount(row[field] ?? 0)),
   ]);
-  return [head, ...days].map((cells) => cells.join(',')).join('\n');
+  return [head, ...days].map((cells) => cells.join(separator)).join('\n');
 }

@@ -40,8 +40,8 @@ describe('a period', () => {
     const rows = [
       row('2026-03-07', 100),
       row('2026-03-09', 300),
-      row('2026-03-14', 500, { media_cents: 400, count: 2 }),
-      row('2026-03-16', 100, { count: 1 }),
+      row('2026-03-14', 500, { media_cents: 400, sales: 2 }),
+      row('2026-03-16', 100, { sales: 1 }),
     ];
     const model = insightsModel({ ...emptyDashboard, allTimeDailyRevenue: rows }, choice(), 'all', today);
     expect(model.points.map(({ tick, amount, previous }) => [tick, amount, previous])).toEqual([
@@ -55,6 +55,11 @@ describe('a period', () => {
       transactions: 3,
       averageOrder: 200,
     });
+    expect(model.trendOf('media')).toEqual([400, 0, 0, 0, 0, 0, 0]);
+    const told = [...rows, row('2026-03-17', 900, { sales: null })];
+    expect(
+      insightsModel({ ...emptyDashboard, allTimeDailyRevenue: told }, choice(), 'all', today),
+    ).toMatchObject({ total: 1500, transactions: null, averageOrder: null });
     expect(model.sources.map(({ key, amount }) => [key, amount])).toEqual([
       ['media', 400],
       ['subscription', 0],
@@ -98,10 +103,11 @@ describe('the weeks of a month', () => {
 test('the export has a line for each day, and amounts that a spreadsheet reads', () => {
   const say = (_english: string, swedish: string) => swedish;
   const rows = [row('2026-03-01', 1250, { tip_cents: 250 })];
-  expect(insightsCsv(rows, say).split('\n')).toEqual([
+  expect(insightsCsv(rows, say, 'en-US').split('\n')).toEqual([
     'Datum,Total intäkt,Prenumerationer,Medieförsäljning,Dricks,Låst text',
     '2026-03-01,12.50,0.00,0.00,2.50,0.00',
   ]);
+  expect(insightsCsv(rows, say, 'sv-SE').split('\n')[1]).toBe('2026-03-01;12,50;0,00;0,00;2,50;0,00');
 });
 
 test('days are added on the calendar', () => {

@@ -1,10 +1,10 @@
 import type { DailyRevenueRow } from '../../../shared/dashboard.ts';
 import type { Dashboard } from '../data/dashboard-data.ts';
 import { buildTopSpenders } from '../data/top-spenders.ts';
-import { addDays, daysBetween } from '../days.ts';
+import { addDays, daysBetween, daysUpTo } from '../days.ts';
 import { sum, validChange } from '../figures.ts';
 import { highestDay } from '../overview/day-figures.ts';
-import { comparisonOf, holds, isSpan, periodOf, type PeriodChoice } from './period.ts';
+import { comparisonOf, holds, isSpan, periodOf, type Period, type PeriodChoice } from './period.ts';
 import { buildMonthWeekRows } from './weeks.ts';
 
 type Row = Partial<DailyRevenueRow> & { date: string; amount_cents: number };
@@ -37,7 +37,8 @@ export function insightsModel(dashboard: Dashboard, choice: PeriodChoice, scope:
   const total = sum(periodRows, ({ amount_cents }) => amount_cents);
   const comparisonTotal = sum(comparisonRows, ({ amount_cents }) => amount_cents);
   const { sources, mixTotal } = revenueMix(periodRows, total);
-  const transactions = sum(periodRows, ({ count }) => count);
+  const isCounted = periodRows.every(({ sales }) => typeof sales === 'number');
+  const transactions = isCounted ? sum(periodRows, ({ sales }) => sales ?? 0) : null;
   return {
     period,
     periodRows,
@@ -51,7 +52,9 @@ export function insightsModel(dashboard: Dashboard, choice: PeriodChoice, scope:
     highest: highestDay(periodRows),
     dailyAverage: Math.round(total / period.calendarDays),
     transactions,
-    averageOrder: transactions > 0 ? Math.round(total / transactions) : null,
+    averageOrder: transactions ? Math.round(total / transactions) : null,
+    /** The period's days one by one, for the small lines beside the amounts. */
+    trendOf: (key: keyof typeof amountOf) => trend(periodRows, period, key),
     points: chartPoints(periodRows, period.from, comparisonRows, comparison.from),
     whales: buildTopSpenders({ dashboard, creatorParam: scope, thresholdDollars: 100 }),
     month: monthFigures(rows, choice.month, today, dashboard.allTimeFollowersTotal),
@@ -70,18 +73,31 @@ function dailyRows({ allTimeDailyRevenue, dailyRevenue }: Dashboard): Row[] {
     .sort((a, b) => (a.date < b.date ? -1 : 1));
 }
 
+const amountOf = {
+  total: (row: Row) => row.amount_cents,
+  // Older rows keep bundles apart.
+  media: (row: Row) => (row.media_cents ?? 0) + ((row as { media_set_cents?: number }).media_set_cents ?? 0),
+  subscription: (row: Row) => row.subscription_cents ?? 0,
+  tip: (row: Row) => row.tip_cents ?? 0,
+  locked_text: (row: Row) => row.locked_text_cents ?? 0,
+  live: (row: Row) => row.live_cents ?? 0,
+  other: (row: Row) => row.adjusted_cents ?? 0,
+};
+
+/** An amount on each calendar day of the period; a day without a row earned nothing. */
+function trend(rows: readonly Row[], { from, calendarDays }: Period, key: keyof typeof amountOf): number[] {
+  const days = new Map(rows.map((row) => [row.date, amountOf[key](row)]));
+  return daysUpTo(addDays(from, calendarDays - 1), calendarDays).map((day) => days.get(day) ?? 0);
+}
+
 /** What the period's revenue is made of. What no source explains is "other". */
 function revenueMix(rows: readonly Row[], total: number): { sources: Source[]; mixTotal: number } {
   const amounts = {
-    // Older rows keep bundles apart.
-    media: sum(
-      rows,
-      (row) => (row.media_cents ?? 0) + ((row as { media_set_cents?: number }).media_set_cents ?? 0),
-    ),
-    subscription: sum(rows, ({ subscription_cents }) => subscription_cents),
-    tip: sum(rows, ({ tip_cents }) => tip_cents),
-    locked_text: sum(rows, ({ locked_text_cents }) => locked_text_cents),
-    live: sum(rows, ({ live_cents }) => live_cents),
+    media: sum(rows, amountOf.media),
+    subscription: sum(rows, amountOf.subscription),
+    tip: sum(rows, amountOf.tip),
+    locked_text: sum(rows, amountOf.locked_text),
+    live: sum(rows, amountOf.live),
   };
   const explained = Object.values(amounts).reduce((all, amount) => all + amount, 0);
   const other = Math.max(0, total - explained);

@@ -103,7 +103,7 @@ function KeyFigures({ insights: { model, range } }: { insights: Insights }) {
         <h2>{say(...texts.totalRevenue)}</h2>
         <div className={styles.amount}>
           <strong>{formatCents(model.total)}</strong>
-          <InsightsMiniTrend value={model.total} accent="pink" />
+          <InsightsMiniTrend values={model.trendOf('total')} accent="pink" />
         </div>
         <p>
           <Change change={model.change} none={say(...texts.noComparison)} />{' '}
@@ -116,7 +116,7 @@ function KeyFigures({ insights: { model, range } }: { insights: Insights }) {
           <h2>{say(...label)}</h2>
           <div className={styles.amount}>
             <strong>{formatCents(amount)}</strong>
-            <InsightsMiniTrend value={amount} accent={accent} />
+            <InsightsMiniTrend values={model.trendOf(key)} accent={accent} />
           </div>
           <p>
             {(model.mixTotal ? (amount / model.mixTotal) * 100 : 0).toFixed(1)}%{' '}

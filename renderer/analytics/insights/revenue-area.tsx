@@ -45,7 +45,7 @@ function PointDetails({ point }: { point: InsightsPoint }) {
         <dt>{say(...texts.subscriptions)}</dt>
         <dd>{formatCents(point.subscription_cents)}</dd>
         <dt>{say(...texts.transactions)}</dt>
-        <dd>{point.count ?? 0}</dd>
+        <dd>{point.sales ?? '—'}</dd>
       </dl>
     </>
   );

@@ -127,7 +127,7 @@ function Comparison({ insights }: { insights: Insights }) {
         </div>
         <div>
           <dt>{say(...texts.transactions)}</dt>
-          <dd>{model.transactions}</dd>
+          <dd>{model.transactions ?? '—'}</dd>
         </div>
       </dl>
     </>

@@ -91,7 +91,7 @@ export function InsightsToolbarAndTabs({ insights }: { insights: Insights }) {
           onClick={() =>
             // Without the mark some spreadsheets garble every letter beyond A to Z.
             downloadCsv(
-              `\uFEFF${insightsCsv(insights.model.periodRows, say)}`,
+              `\uFEFF${insightsCsv(insights.model.periodRows, say, navigator.language)}`,
               `dovra-insights-${endDay}.csv`,
             )
           }

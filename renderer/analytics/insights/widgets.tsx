@@ -7,26 +7,24 @@ import { Initial } from '../../shell/ui/initial.tsx';
 import type { TopSpender } from '../data/top-spenders.ts';
 import { IconDiamond, IconPhoto } from '../icons.ts';
 import { Empty } from '../parts/panel.tsx';
+import { sparklinePath } from '../parts/sparkline.tsx';
 import type { InsightsModel, Source } from './model.ts';
 import { insightsTexts as texts } from './texts.ts';
 import styles from './widgets.module.css';
 
-const profile = [18, 25, 21, 34, 29, 44, 38, 52];
-
-/** An ornament beside an amount. It only varies with it: the bars are no series, and nobody is read them. */
+/** An amount's course over the period's days. One day has none, nor has a period without income. */
 export const InsightsMiniTrend = ({
-  value = 0,
-  accent = 'blue',
+  values,
+  accent,
 }: {
-  value?: number;
-  accent?: Source['accent'];
-}) => (
-  <span className={styles.miniTrend} data-accent={accent} aria-hidden="true">
-    {profile.map((base, index) => (
-      <i key={index} style={{ height: `${Math.min(60, Math.max(8, base + ((value / 100) % 17) - 8))}%` }} />
-    ))}
-  </span>
-);
+  values: readonly number[];
+  accent: Source['accent'];
+}) =>
+  values.length > 1 && values.some((value) => value > 0) ? (
+    <svg className={styles.miniTrend} data-accent={accent} viewBox="0 0 116 34" aria-hidden="true">
+      <path d={sparklinePath(values)} />
+    </svg>
+  ) : null;
 
 /** What the revenue is made of, each source with its share. */
 export function InsightsSourceList({ sources, total }: { sources: readonly Source[]; total: number }) {

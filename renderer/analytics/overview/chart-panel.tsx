@@ -93,7 +93,7 @@ function PointDetails({ point }: { point: OverviewPoint }) {
       </Change>
       <dl>
         <dt>{say('Transactions', 'Transaktioner')}</dt>
-        <dd>{point.count}</dd>
+        <dd>{point.sales ?? '—'}</dd>
         <dt>Media</dt>
         <dd>{formatCents(point.media_cents)}</dd>
         <dt>{say('Tips', 'Dricks')}</dt>

@@ -12,7 +12,7 @@ export const buckets = ['subscription_cents', 'media_cents', 'tip_cents', 'locke
 export type Bucket = (typeof buckets)[number];
 
 /** The income of one calendar day. */
-export type DayRow = { date: string; amount_cents: number; count: number } & Record<Bucket, number>;
+export type DayRow = { date: string; amount_cents: number; sales: number | null } & Record<Bucket, number>;
 export type Days = ReadonlyMap<string, DayRow>;
 
 /** Every day with a row, the earliest first. What the whole history lacks of a day, the month's rows add. */
@@ -31,7 +31,7 @@ export function dayRows({
       {
         date,
         amount_cents: row.amount_cents || Math.round((row.amount ?? 0) * 100),
-        count: row.count || inMonth?.count || 0,
+        sales: row.sales ?? null,
         subscription_cents: bucket('subscription_cents'),
         media_cents: bucket('media_cents'),
         tip_cents: bucket('tip_cents'),
@@ -45,7 +45,7 @@ export function dayRows({
 const emptyDay = (date: string): DayRow => ({
   date,
   amount_cents: 0,
-  count: 0,
+  sales: 0,
   subscription_cents: 0,
   media_cents: 0,
   tip_cents: 0,

@@ -59,9 +59,9 @@ describe('a day', () => {
   test('takes from the month what the whole history lacks', () => {
     const days = dayRows({
       allTimeDailyRevenue: [{ date: '2026-03-01T00:00', amount: 12.5 } as DailyRevenueRow],
-      dailyRevenue: [row('2026-03-01', 1250, { tip_cents: 250, count: 3 })],
+      dailyRevenue: [row('2026-03-01', 1250, { tip_cents: 250 })],
     });
-    expect(days.get('2026-03-01')).toMatchObject({ amount_cents: 1250, tip_cents: 250, count: 3 });
+    expect(days.get('2026-03-01')).toMatchObject({ amount_cents: 1250, tip_cents: 250, sales: null });
   });
 });
 
