@@ -93,6 +93,14 @@ test('sales show at once and are the same to the cent on every screen', async ()
   const table = await readFile(await (await download).path(), 'utf8');
   expect(table.split('\n').at(-1)).toMatch(/^\d{4}-\d\d-\d\d,35\.50,0\.00,25\.50,10\.00,0\.00$/);
 
+  await page.getByRole('navigation', { name: 'Insights' }).getByRole('button', { name: 'Revenue' }).click();
+  await page
+    .getByText('Transactions')
+    .locator('xpath=following::dd[1]')
+    .getByText('2', { exact: true })
+    .waitFor();
+  await page.getByText('AOV').locator('xpath=following::dd[1]').getByText('$17.75').waitFor();
+
   await open(page, 'Revenue Lab');
   await panel(page, 'Verified PPV revenue').getByText('$25.50', { exact: true }).waitFor();
   await page.getByRole('button', { name: 'Lark bought number 1' }).click();

@@ -13,6 +13,7 @@ export function RevenueArea({ insights }: { insights: Insights }) {
   if (!model.points.length) return <Empty>{say(...texts.noData)}</Empty>;
   const highest = model.highest ? `${model.highest.date} ${formatCents(model.highest.amount_cents)}` : '—';
   const total = formatCents(model.total);
+  const days = model.points.length;
   return (
     <LazyRevenueChart
       points={model.points}
@@ -20,8 +21,8 @@ export function RevenueArea({ insights }: { insights: Insights }) {
       height={expanded === 'revenue-overview' || expanded === 'revenue-comparison' ? 330 : 235}
       label={say('Revenue by day', 'Intäkt per dag')}
       summary={say(
-        `${total} in ${model.points.length} synced days. Highest day: ${highest}.`,
-        `${total} på ${model.points.length} synkade dagar. Högsta dag: ${highest}.`,
+        `${total} in ${days} synced ${days === 1 ? 'day' : 'days'}. Highest day: ${highest}.`,
+        `${total} på ${days} ${days === 1 ? 'synkad dag' : 'synkade dagar'}. Högsta dag: ${highest}.`,
       )}
       details={(point) => <PointDetails point={point} />}
     />

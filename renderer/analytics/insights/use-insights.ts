@@ -69,7 +69,12 @@ export function useInsights(data: DashboardData) {
     /** Keeps the expanded module open, unlike the tab list. */
     showTab: (tab: Tab) => change({ tab }),
     selectRange: (range: PeriodRange) =>
-      change(range === 'month' ? { ...wholeMonth(state.month), tab: 'weeks' } : { range }),
+      change(
+        range === 'month'
+          ? { ...wholeMonth(state.month), tab: 'weeks' }
+          : // A running month ends on a day to come, where shorter periods would be mostly empty.
+            { range, endDay: state.endDay < today ? state.endDay : today },
+      ),
     pickMonth: (month: string) => month && change({ ...wholeMonth(month), tab: 'weeks' }),
     setEndDay: (endDay: string) => endDay && change({ endDay, month: endDay.slice(0, 7) }),
     toggleCompare: () => change({ compare: !state.compare }),
