@@ -40,7 +40,7 @@ export const analyticsScreens: CreateScreenGroup = (app) => {
         Screen: lazyScreen(() => import('./income/payouts-workspace.tsx'), props),
       },
     ],
-    examples: async () => (await import('./examples/examples.tsx')).analyticsExamples(props),
+    examples: async () => (await import('./examples.tsx')).analyticsExamples(props),
     overlays: [() => <Brief brief={brief} />],
     realtime: live.realtime,
     whileSignedIn() {
