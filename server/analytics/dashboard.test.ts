@@ -107,6 +107,7 @@ describe('figures', () => {
   });
 
   test('a day tells its number of sales only where they explain what every creator earned', async () => {
+    const noonOf = (day: number) => new Date(2026, 2, day, 12).toISOString();
     const sold = (creatorId: number, amount: number, at: string) =>
       service.db.run(
         "INSERT INTO events (creator_id, type, amount_cents, source_hash, created_at) VALUES (?, 'tip', ?, ?, ?)",
@@ -117,16 +118,16 @@ describe('figures', () => {
     earned(ada, '2026-03-08', 300);
     earned(ada, '2026-03-09', 300);
     earned(bea, '2026-03-09', 50);
-    sold(ada, 100, '2026-03-09T12:00:00.000Z');
-    sold(ada, 200, '2026-03-09T12:00:00.000Z');
-    sold(ada, 0, '2026-03-09T12:00:00.000Z');
+    sold(ada, 100, noonOf(9));
+    sold(ada, 200, noonOf(9));
+    sold(ada, 0, noonOf(9));
     expect(await sales()).toEqual([
       ['2026-03-08', null],
       ['2026-03-09', null],
     ]);
-    const last = sold(bea, 50, '2026-03-09T12:00:00.000Z').id;
+    const last = sold(bea, 50, noonOf(9)).id;
     expect((await sales())[1]).toEqual(['2026-03-09', 3]);
-    service.db.run("UPDATE events SET created_at = '2026-03-08T12:00:00.000Z' WHERE id = ?", [last]);
+    service.db.run('UPDATE events SET created_at = ? WHERE id = ?', [noonOf(8), last]);
     expect((await sales())[1]).toEqual(['2026-03-09', null]);
   });
 
