@@ -23,8 +23,8 @@ const [few, many] = [2, 20];
 const [entries, picturePixels] = [30, 480];
 
 /**
- * What it costs to keep watch for the sales of one more creator. Each creator's session has a process of its own, and
- * an empty one alone takes most of what this light page does, so the ratio is for the reader.
+ * What it costs to keep watch for the sales of one more creator. Each creator's session has processes of its own, and a
+ * blank page in one takes more than half of what the tab does, so the ratio is for the reader.
  */
 export async function benchMonitors(): Promise<Result[]> {
   if (!knowsMemory) return [];
@@ -119,6 +119,9 @@ async function openTabs(site: FanslyStandIn, { length }: Creator[]): Promise<num
     const [name, value] = sessionCookie(creator!).split(';')[0]!.split('=') as [string, string];
     const domain = `.${new URL(webOrigin).host}`;
     await context.addCookies([{ name, value, domain, path: '/', secure: true }]);
+    // Without these the page shows no notifications.
+    const stored = JSON.stringify({ session_token: creator!.token, device_id: creator!.deviceId });
+    await context.addInitScript(`Object.assign(localStorage, ${stored})`);
     for (let tab = 0; tab < length; tab++) await (await context.newPage()).goto(`${webOrigin}/notifications`);
     const session = await browser.newBrowserCDPSession();
     const { processInfo } = await session.send('SystemInfo.getProcessInfo');

@@ -1,4 +1,4 @@
-import { expect, it, test } from 'vitest';
+import { expect, it, test, vi } from 'vitest';
 import type { PurchaseAlert, PurchaseNotificationHealth } from '../../shared/desktop-bridge.ts';
 import type { Page } from '../platform/platform.ts';
 import type { FakePage } from '../platform/testing/fake-platform.ts';
@@ -181,6 +181,30 @@ it('watches each creator while somebody is signed in', async () => {
   await clock.pass(60_000);
   expect(monitors()).toHaveLength(0);
   expect(platform.pages().every(({ observers }) => observers.size <= 1)).toBe(true);
+});
+
+it('watches the others when one creator’s page can’t be opened, and that one half a minute later', async () => {
+  const { window, monitors, clock, platform } = await startWatch({ creators: [ada, { ...ada, id: 8 }] });
+  vi.spyOn(platform, 'openHiddenPage').mockRejectedValueOnce(new Error('No page'));
+  window.sends('sync:authenticated');
+  await clock.pass(0);
+  expect(monitors().map(({ partition: own }) => own?.name)).toEqual(['persist:fansly-crm-a-creator-8']);
+  await clock.pass(30_000);
+  expect(monitors()).toHaveLength(2);
+});
+
+it('leads a page that stands on a sign-in back to the notifications', async () => {
+  const { window, monitors, clock } = await startWatch();
+  window.sends('sync:authenticated');
+  await clock.pass(0);
+  const [monitor] = monitors();
+  const load = vi.spyOn(monitor!, 'load');
+  const run = vi.spyOn(monitor!, 'run').mockResolvedValue(true);
+  await clock.pass(30_000);
+  expect(load).not.toHaveBeenCalled();
+  run.mockResolvedValue(false);
+  await clock.pass(60_000);
+  expect(load).toHaveBeenCalledExactlyOnceWith('https://fansly.com/notifications');
 });
 
 it('loads a page again until it is there, one load at a time', async () => {
