@@ -18,7 +18,7 @@ export const workspaceScreens: CreateScreenGroup = (app) => {
   const desk = createDesk(app, scripts);
   const cockpit = createCockpit(app);
   const form = createCreatorForm();
-  const link = createLinkFlow(app, form);
+  const link = createLinkFlow(app, form, desk.pages);
   return {
     views: [
       {

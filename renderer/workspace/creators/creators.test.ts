@@ -91,8 +91,8 @@ function openFlow(options: { routes?: Record<string, Route>; bridge?: DesktopBri
   const app = createAppWindow(world, 'dark');
   const form = createCreatorForm();
   form.setState(draft);
-  const link = createLinkFlow(app, form);
-  const page = { send: vi.fn() } as unknown as EmbeddedPageElement;
+  const link = createLinkFlow(app, form, { element: () => undefined });
+  const page = { send: vi.fn(), focusPage: vi.fn() } as unknown as EmbeddedPageElement;
   return {
     ...world,
     app,

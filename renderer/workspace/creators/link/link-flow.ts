@@ -20,6 +20,8 @@ import {
   type CreatorFormStore,
 } from '../creator-form.ts';
 import { partitionOf, sessionNamespaceOf } from '../../pages/front.ts';
+import type { FanslyPages } from '../../pages/pages.ts';
+import { startAddress } from '../../pages/sections.ts';
 import { isFanslyLoginPath, isLinkReady, type LinkPage } from './link-ready.ts';
 
 const pollInterval = 1_500;
@@ -58,7 +60,11 @@ export interface LinkFlow {
 
 const unknownPage: LinkPage = { prepared: false, url: '', signedIn: false, hasAuthSession: false };
 
-export function createLinkFlow(app: AppWindow, form: CreatorFormStore): LinkFlow {
+export function createLinkFlow(
+  app: AppWindow,
+  form: CreatorFormStore,
+  pages: Pick<FanslyPages, 'element'>,
+): LinkFlow {
   const { environment, navigation, texts, workspace } = app;
   const { bridge, clock } = environment;
   const state = createStore<LinkState>(() => ({ target: null, busy: false, error: '', ...unknownPage }));
@@ -162,6 +168,8 @@ export function createLinkFlow(app: AppWindow, form: CreatorFormStore): LinkFlow
       try {
         const creator = target.creator ?? (await storeDraft(target, target.draft!));
         await migrateLinkSession(target, creator.id);
+        // It opened as soon as the creator was stored, and still shows Fansly's login.
+        pages.element(creator.id)?.load(startAddress);
         const avatarUrl = dataImageUrlOnly(target.draft?.avatarUrl) || creator.avatar_url || null;
         await workspace.updateCreator(creator.id, { avatarUrl });
         if (isOpen(target)) drop();
@@ -177,6 +185,8 @@ export function createLinkFlow(app: AppWindow, form: CreatorFormStore): LinkFlow
     },
     registerPage(page) {
       element = page;
+      // Its fields are what the dialog was opened for.
+      page?.focusPage();
       if (!page) left.splice(0).forEach((partition) => void clearSession(partition));
     },
     hear({ type, payload }) {
