@@ -73,7 +73,8 @@ export function createSnapshot(needs: SnapshotNeeds): () => void {
     const known = identities.get(groupId);
     const visible = visibleChatProfileIdentity(view, groupId, context, known);
     if (visible) identities.remember(visible);
-    else identities.scheduleMessagingIdentity(groupId);
+    // The page itself often gives a fan's handle alone, and messages greet by the name.
+    if (!visible || visible.displayName.startsWith('@')) identities.scheduleMessagingIdentity(groupId);
     return visible ?? known;
   }
 

@@ -26,7 +26,7 @@ export interface ChatIdentities {
   rememberMessagingIdentities(answer: unknown): number;
   /** Reads the newest groups again, at most every two minutes unless forced. Never fails. */
   refreshMessagingIdentities(options?: { force?: boolean }): Promise<number>;
-  /** Finds out in the background who the fan of a group is. */
+  /** Has Fansly say in the background who the fan of a group is, unless it has. */
   scheduleMessagingIdentity(groupId: string): void;
   /** The account of a group's fan, or empty text. Never fails. */
   fetchMessagingPartnerAccountId(groupId: string, options?: { priority?: RequestPriority }): Promise<string>;
@@ -119,7 +119,7 @@ export function createChatIdentities({
   function scheduleMessagingIdentity(groupId: string) {
     const now = clock.millis();
     const isRecent = now - (lookedFor.get(groupId) ?? 0) < FAN_SPEND_TAG_IDENTITY_REFRESH_MS;
-    if (!groupId || identities.has(groupId) || isRecent) return;
+    if (!groupId || partners.has(groupId) || isRecent) return;
     if (!gateway.isReadyForOwnWork()) return;
     lookedFor.set(groupId, now);
     void identify(groupId);

@@ -3,6 +3,7 @@ import type { AppWindow } from '../../shell/app-window.ts';
 import { createEmojis, type Emojis } from '../chat-tools/emojis.ts';
 import { createFanHistory, type FanHistory } from '../history/fan-history.ts';
 import { createFront, type Front } from '../pages/front.ts';
+import { isSameChat } from '../pages/open-chat.ts';
 import { createFanslyPages, type FanslyPages } from '../pages/pages.ts';
 import { fanslySnapshotPollEffect } from '../pages/probe.ts';
 import type { ScriptRow } from '../../../shared/scripts.ts';
@@ -67,6 +68,13 @@ export function createDesk(app: AppWindow, scripts: ScriptList): Desk {
     if (chatTool && !(isOffered && front.getState().chat)) state.setState({ chatTool: null });
   };
 
+  const followPreview = () => {
+    const { preview } = state.getState();
+    const { chat } = front.getState();
+    if (preview && chat && chat !== preview.chat && isSameChat(preview.chat, chat))
+      state.setState({ preview: { ...preview, chat } });
+  };
+
   return {
     pages,
     front,
@@ -85,6 +93,7 @@ export function createDesk(app: AppWindow, scripts: ScriptList): Desk {
         navigation.state.subscribe(chooseCreator),
         front.subscribe(chooseCreator),
         front.subscribe(closeChatTool),
+        front.subscribe(followPreview),
         preferences.state.subscribe(closeChatTool),
         history.start(),
       ];

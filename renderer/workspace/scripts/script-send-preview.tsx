@@ -13,7 +13,9 @@ import styles from './script-editor.module.css';
 /** The last look at a script before it goes to the fan of the open chat. */
 export default function ScriptSendPreview({ chat, script, send, ...props }: ScriptSendPreviewProps) {
   const { t, say } = useTexts();
-  const [body, setBody] = useState(() => fillFanName(script.body, chat.fan));
+  // Until something is typed it follows the fan's name, which the page may learn a moment later than the chat.
+  const [typed, setBody] = useState<string | null>(null);
+  const body = typed ?? fillFanName(script.body, chat.fan);
   const [priceCents, setPriceCents] = useState(script.price_cents || 0);
   const [media, setMedia] = useState(() => listScriptMediaItems(script));
   const [sending, setSending] = useState(false);
