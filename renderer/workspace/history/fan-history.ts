@@ -38,6 +38,7 @@ export function createFanHistory(app: AppWindow, front: StoreApi<Front>): FanHis
   const { bridge, clock } = environment;
   const state = createStore<FanContextState>(() => idle);
   const cache = new Map<string, FanCommerce>();
+  const running = new Map<string, Promise<FanCommerce>>();
   let current = '';
   let stop = () => {};
 
@@ -54,7 +55,12 @@ export function createFanHistory(app: AppWindow, front: StoreApi<Front>): FanHis
     async function load() {
       const load = ++newest;
       try {
-        const data = await readFanCommerce(chat);
+        // The page would answer with a reading that it already runs, perhaps from before the latest purchase.
+        while (running.has(key)) await running.get(key)?.catch(() => undefined);
+        if (load !== newest) return;
+        const reading = readFanCommerce(chat).finally(() => running.delete(key));
+        running.set(key, reading);
+        const data = await reading;
         if (load !== newest) return;
         cache.set(key, data);
         state.setState({ key, status: 'ready', data, error: '' });

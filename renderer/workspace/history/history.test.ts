@@ -54,9 +54,18 @@ test('the history follows the fan, not the spelling of their name, and never sho
   answers[3]!({ ok: false, reason: 'fansly_earnings_timeout' });
   await world.clock.pass(1);
   expect(shown()).toMatchObject({ status: 'ready', error: 'fansly_earnings_timeout' });
+  // One that falls into a running reading is read after it: the page would answer both with the same.
+  buyers.forEach((buy) => buy());
+  buyers.forEach((buy) => buy());
+  expect(getFanEarnings).toHaveBeenCalledTimes(5);
+  answers[4]!(earnings('222222222', 500));
+  await world.clock.pass(1);
+  answers[5]!(earnings('222222222', 2_000));
+  await world.clock.pass(1);
+  expect(shown()).toMatchObject({ data: { totals: { totalCents: 2_000 } } });
   stop();
   await world.clock.pass(120_000);
-  expect(getFanEarnings).toHaveBeenCalledTimes(4);
+  expect(getFanEarnings).toHaveBeenCalledTimes(6);
 });
 
 test('a fan whose account stays unknown is not guessed', async () => {
