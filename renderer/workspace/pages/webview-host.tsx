@@ -1,4 +1,5 @@
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { Button } from '@mantine/core';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { EmbeddedPageElement, EmbeddedPageEvent } from '../../../shared/embedded-page.ts';
 import { HOST_CHANNEL, SNAPSHOT_REQUEST, type HostMessage } from '../../../shared/fansly/host-messages.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
@@ -40,7 +41,9 @@ export function FanslyWebviewHost(props: FanslyWebviewHostProps) {
 
 function EmbeddedHost({ active, src, partition, ...listeners }: FanslyWebviewHostProps) {
   const { clock } = useAppWindow().environment;
+  const { say, t } = useTexts();
   const element = useRef<EmbeddedPageElement>(null);
+  const [crashed, setCrashed] = useState(false);
   const register = useEffectEvent(listeners.registerRef);
   const hear = useEffectEvent(listeners.onSnapshot);
   const navigated = useEffectEvent(() => listeners.onNavigate(element.current?.url || src));
@@ -66,7 +69,11 @@ function EmbeddedHost({ active, src, partition, ...listeners }: FanslyWebviewHos
       if (channel === HOST_CHANNEL && typeof payload === 'object' && payload) hear(payload);
     });
     on('page-navigate', () => navigated());
-    on('page-ready', () => ready());
+    on('page-ready', () => {
+      setCrashed(false);
+      ready();
+    });
+    on('page-crashed', () => setCrashed(true));
     return () => {
       listening.abort();
       register(null);
@@ -74,12 +81,22 @@ function EmbeddedHost({ active, src, partition, ...listeners }: FanslyWebviewHos
   }, []);
 
   return (
-    <dovra-page
-      ref={element}
-      className={active ? `${styles.page} active` : styles.page}
-      src={src}
-      partition={partition}
-    />
+    <>
+      <dovra-page
+        ref={element}
+        className={active ? `${styles.page} active` : styles.page}
+        src={src}
+        partition={partition}
+      />
+      {active && crashed && (
+        <div className={styles.required} role="status">
+          <p>{say('This Fansly page has stopped.', 'Den här Fansly-sidan har stannat.')}</p>
+          <Button variant="default" onClick={() => element.current?.load(element.current.url || src)}>
+            {t('reload')}
+          </Button>
+        </div>
+      )}
+    </>
   );
 }
 
