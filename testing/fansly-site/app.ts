@@ -56,6 +56,8 @@ export interface AppOnFansly {
   window: Page;
   /** Opens the creator's page in the window, or leads the open one to another address. */
   embed: (creator: AppCreator, path?: string) => Promise<Page>;
+  /** Ends the shell and starts it anew, on the same service and data. `platform` and `window` are then the new ones. */
+  restart: () => Promise<void>;
   quit: () => Promise<void>;
 }
 
@@ -68,19 +70,24 @@ export async function startAppOnFansly(options: Options = {}): Promise<AppOnFans
   onTestFinished(() => site.close());
   const service = await startTestService({ clock: runningClock(), http: site.fetch, env });
   onTestFinished(() => service.stop());
-  const { app, platform } = createRealApp({
-    userData,
-    sites: { appUrl: service.baseUrl, site: fanslySite },
-    script,
-    internalToken,
-    localSites: site.localSites,
-    worksInBackground,
-    env,
-    http: site.fetch,
-  });
-  await app.start([]);
-  const window = platform.pages().find(({ kind }) => kind === 'window');
-  if (!window) throw new Error('The window did not open');
+  const startShell = async () => {
+    const { app, platform } = createRealApp({
+      userData,
+      sites: { appUrl: service.baseUrl, site: fanslySite },
+      script,
+      internalToken,
+      localSites: site.localSites,
+      worksInBackground,
+      env,
+      http: site.fetch,
+    });
+    await app.start([]);
+    const window = platform.pages().find(({ kind }) => kind === 'window');
+    if (!window) throw new Error('The window did not open');
+    return { platform, window, quit: () => app.quit() };
+  };
+  const shell = await startShell();
+  const { platform, window } = shell;
 
   const owner = service.owner();
   const looks = typeof wanted === 'number' ? Array.from({ length: wanted }, () => ({})) : wanted;
@@ -97,15 +104,27 @@ export async function startAppOnFansly(options: Options = {}): Promise<AppOnFans
   await window.run(`void (document.cookie = 'crm_session=${owner.token}; path=/')`);
   await window.load(screens ? service.baseUrl : `${service.baseUrl}/?marketingPreview`);
 
-  return { site, service, owner, creators, platform, window, embed, quit: () => app.quit() };
+  const running: AppOnFansly = {
+    site,
+    service,
+    owner,
+    creators,
+    embed,
+    ...shell,
+    async restart() {
+      await running.quit();
+      Object.assign(running, await startShell());
+    },
+  };
+  return running;
 
   async function embed({ partition }: AppCreator, path = '/home') {
     const url = fanslySite.webOrigin + path;
     const find = () =>
-      platform.pages().find((page) => page.kind === 'embedded' && page.partition?.name === partition);
+      running.platform.pages().find((page) => page.kind === 'embedded' && page.partition?.name === partition);
     const open = find();
     if (open) await open.load(url);
-    else await window!.run(`(${insertPage})(${JSON.stringify({ partition, url })})`);
+    else await running.window.run(`(${insertPage})(${JSON.stringify({ partition, url })})`);
     const page = find();
     if (!page) throw new Error('The page was not embedded');
     return page;

@@ -1,0 +1,80 @@
+/**
+ * A person at a page, with real keys and clicks:
+ *
+ *     const ada = personAt(page);
+ *     await ada.tabTo('Creator name');
+ *     await ada.type('Mira');
+ *     await ada.press('Enter');
+ */
+import { vi } from 'vitest';
+import type { ChromiumPage } from '../desktop/platform/chromium/page.ts';
+import type { Page } from '../desktop/platform/platform.ts';
+
+const keys = { Enter: 13, Tab: 9, Escape: 27, ' ': 32, ArrowDown: 40, ArrowUp: 38 };
+const texts: Partial<Record<keyof typeof keys, string>> = { Enter: '\r', ' ': ' ' };
+
+const controls = 'button, a, input, textarea, select, [role=button]';
+/** Runs in the page: what a control is called. */
+const nameOf = `(one) => !one.matches('${controls}') ? '' : (one.getAttribute('aria-label') || one.labels?.[0]?.innerText || one.innerText ||
+  one.title || one.placeholder || '').trim()`;
+
+/** Signs and counts may stand before the name, on lines of their own. Runs in the page too. */
+const isCalled = (text: string, name: string) => text.split('\n').some((line) => line.startsWith(name));
+
+const patient = { timeout: 15_000, interval: 100 };
+
+export function personAt(page: Page) {
+  const { session } = page as ChromiumPage;
+
+  async function press(key: keyof typeof keys, { shift = false } = {}) {
+    const event = { key, code: key === ' ' ? 'Space' : key, windowsVirtualKeyCode: keys[key] };
+    const modifiers = shift ? 8 : 0;
+    await session.send('Input.dispatchKeyEvent', { type: 'keyDown', ...event, modifiers, text: texts[key] });
+    await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event, modifiers });
+  }
+
+  return {
+    press,
+    type: (text: string) => session.send('Input.insertText', { text }),
+    sees: (text: string) =>
+      vi.waitFor(async () => {
+        const seen = await page.run<string>('document.body?.innerText ?? ""');
+        if (!seen.includes(text)) throw new Error(`"${text}" does not show in:\n${seen.slice(0, 3_000)}`);
+      }, patient),
+    /** Goes on with the Tab key until the control with this name, or a name that begins so, has the keyboard. */
+    async tabTo(name: string) {
+      const exists = `[...document.querySelectorAll('${controls}')].some((one) =>
+        !one.disabled && one.checkVisibility({ visibilityProperty: true }) && (${isCalled})((${nameOf})(one), ${JSON.stringify(name)}))`;
+      await vi.waitUntil(() => page.run<boolean>(exists), patient);
+      const passed = new Set<string>();
+      const isThere = async () => {
+        const focused = await page.run<string>(`(${nameOf})(document.activeElement)`);
+        passed.add(focused.slice(0, 40));
+        return isCalled(focused, name);
+      };
+      await vi.waitFor(async () => {
+        for (let step = 0; step < 80; step++) {
+          if (await isThere()) return;
+          await press('Tab');
+        }
+        throw new Error(`The Tab key does not lead to "${name}", but to: ${[...passed].join(' | ')}`);
+      }, patient);
+    },
+    /** Clicks on what has this name, where a person would find it. */
+    async click(name: string) {
+      const find = `(() => {
+        const found = [...document.querySelectorAll('${controls}')].filter((one) =>
+          (${isCalled})((${nameOf})(one), ${JSON.stringify(name)}) && one.checkVisibility({ visibilityProperty: true }) && !one.disabled);
+        for (const one of found) {
+          one.scrollIntoView({ block: 'nearest' });
+          const { left, top, width, height } = one.getBoundingClientRect();
+          const [x, y] = [left + width / 2, top + height / 2];
+          const hit = document.elementFromPoint(x, y);
+          if (one.contains(hit) || hit?.contains(one) && hit.tagName === 'LABEL') return { x, y };
+        }
+      })()`;
+      const place = await vi.waitUntil(() => page.run<{ x: number; y: number } | undefined>(find), patient);
+      await page.click(place.x, place.y);
+    },
+  };
+}
