@@ -111,7 +111,7 @@ export function createVaultLibrary(app: AppWindow, creatorId: number): VaultLibr
         state.setState({
           items: result.items,
           albums: synced,
-          albumId: albumId || firstAlbum(synced),
+          albumId: synced.some(({ id }) => id === albumId) ? albumId : firstAlbum(synced),
           nextCursor: null,
         });
       }
