@@ -48,7 +48,7 @@ interface VaultSync {
 
 const noVault = (reason: string): PageOperationResult => ({ ok: false, reason, albums: [], items: [] });
 
-export function createVaultSync({ exchange, views, site, clock, log }: VaultOptions): VaultSync {
+function createVaultSync({ exchange, views, site, clock, log }: VaultOptions): VaultSync {
   const sleep = (delayMs: number) => new Promise<void>((resolve) => void clock.after(delayMs, resolve));
 
   async function syncVaultForPartition({
@@ -136,7 +136,7 @@ export function createVaultSync({ exchange, views, site, clock, log }: VaultOpti
 }
 
 /** The album "All" holds the media of all others, so counts are never added up. */
-export function expectedItemCount(albums: readonly Record<string, unknown>[]): number {
+function expectedItemCount(albums: readonly Record<string, unknown>[]): number {
   const countOf = ({ count }: Record<string, unknown>) => Math.max(0, Number(count) || 0);
   const nameOf = ({ name, id }: Record<string, unknown>) => text.parse(name || id).toLowerCase();
   const all = albums.find((album) => nameOf(album) === 'all' && countOf(album) > 0);

@@ -1,5 +1,5 @@
 /** Names the one creator that the sales agent works for, by Fansly handle. Service and shell both keep to it. */
-export const pilotHandleVariable = 'DOVRA_AGENT_PILOT_HANDLE';
+const pilotHandleVariable = 'DOVRA_AGENT_PILOT_HANDLE';
 
 export const readPilotHandle = (env: Readonly<Record<string, string | undefined>>): string =>
   handleOf(env[pilotHandleVariable]);

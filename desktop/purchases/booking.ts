@@ -75,7 +75,7 @@ export function createBookings({ service, onBooking, clock, log }: BookingOption
 }
 
 /** Null when nobody told who paid. A risen total never does. */
-export function purchaseImport(reports: readonly PurchaseAlert[]): PurchaseImport | null {
+function purchaseImport(reports: readonly PurchaseAlert[]): PurchaseImport | null {
   const detailed = reports.filter((report) => !isVague(report));
   const buyers = detailed.filter((report) => fanOf(report) !== null);
   const best = buyers.find(({ chatIdentityVerified }) => chatIdentityVerified) ?? buyers[0];

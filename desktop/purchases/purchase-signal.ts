@@ -75,10 +75,7 @@ export function parseFanslyPurchasePayload(input: unknown, options: SignalOption
 /** People write whatever they like to each other, "I bought it for $500" too. Only what Fansly says itself counts. */
 const isChatMessage = (value: object): boolean => 'senderId' in value || 'sender_id' in value;
 
-export function parseFanslyNotificationPurchase(
-  record: unknown,
-  { now }: SignalOptions,
-): PurchaseSignal | null {
+function parseFanslyNotificationPurchase(record: unknown, { now }: SignalOptions): PurchaseSignal | null {
   if (!isRecord(record) || record.type === undefined) return null;
   const id = cleanId(objectValue(record, ['id', ...both(['notificationId'])]));
   const correlationId = cleanId(objectValue(record, both(['correlationId'])));
@@ -102,10 +99,7 @@ export function parseFanslyNotificationPurchase(
   };
 }
 
-export function parseStructuredPurchase(
-  record: unknown,
-  { now, sourceUrl }: SignalOptions,
-): PurchaseSignal | null {
+function parseStructuredPurchase(record: unknown, { now, sourceUrl }: SignalOptions): PurchaseSignal | null {
   if (!isRecord(record)) return null;
   const type = cleanPurchaseText(objectValue(record, TYPE), 120);
   if (!STRUCTURED_PURCHASE_TYPE.test(type) || NON_PURCHASE_TYPE.test(type)) return null;

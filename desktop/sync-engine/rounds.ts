@@ -130,7 +130,7 @@ export function createRounds(options: RoundOptions): Rounds {
 }
 
 /** Rounds begin one interval apart, however long each one takes. */
-export function nextCadenceDelay(intervalMs: number, startedAt: number, now: number): number {
+function nextCadenceDelay(intervalMs: number, startedAt: number, now: number): number {
   const interval = Math.max(LEAST_INTERVAL_MS, intervalMs || DEFAULT_SYNC_INTERVAL_MS);
   return Math.max(1_000, interval - Math.max(0, now - startedAt));
 }

@@ -7,7 +7,7 @@ export type Placement = 'list' | 'header';
 
 export const TIER_CLASS = 'dovra-fan-spend-tag';
 export const AMOUNT_CLASS = 'dovra-fan-spend-amount';
-export const BADGES = `.${TIER_CLASS}, .${AMOUNT_CLASS}`;
+const BADGES = `.${TIER_CLASS}, .${AMOUNT_CLASS}`;
 
 const LABELS = "strong, b, [class*='name' i], [class*='username' i], span, div";
 const NO_NAME = /search conversations|mark as read|messages|subscribers|followers/i;

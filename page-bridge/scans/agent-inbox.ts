@@ -178,7 +178,7 @@ function joinInboxPages(payloads: readonly unknown[]): InboxGroup[] {
     .filter(({ identity }) => identity.verified);
 }
 
-export function messagingGroupUnreadCount(row: FanslyRecord): number {
+function messagingGroupUnreadCount(row: FanslyRecord): number {
   const { unreadCount, unreadMessageCount, unreadMessages, messagesUnread, metadata } = row;
   const counts = [
     unreadCount,
@@ -195,7 +195,7 @@ export function messagingGroupUnreadCount(row: FanslyRecord): number {
 }
 
 /** Null for what has no author or says nothing. */
-export function normalizeOndiConversationMessage(
+function normalizeOndiConversationMessage(
   message: FanslyRecord,
   { groupId, accountId }: FanIdentity,
 ): ConversationMessage | null {

@@ -2,7 +2,7 @@
 import type { PageContext } from '../context.ts';
 import type { Gateway } from '../gateway/gateway.ts';
 
-export const FAN_EARNINGS_PAGE_SIZE = 1_000;
+const FAN_EARNINGS_PAGE_SIZE = 1_000;
 const FAN_EARNINGS_MAX_PAGES = 20;
 
 export interface FanEarningsPages {

@@ -53,7 +53,7 @@ export function createReadThumbnail({ clock, fetch }: Pick<PageContext, 'clock' 
 }
 
 /** The picture as a small JPEG in a data address; empty when there is none in the body. */
-export async function compactFanslyThumbnail(body: Blob): Promise<string> {
+async function compactFanslyThumbnail(body: Blob): Promise<string> {
   if (body.size === 0 || body.size > MAX_BYTES) return '';
   try {
     const picture = await createImageBitmap(body);

@@ -13,7 +13,7 @@ export interface RepetitionCheck {
 }
 
 /** Whether the creator has just said the same. */
-export function repetitionSignals(
+function repetitionSignals(
   candidate: unknown = '',
   messages: readonly ConversationMessage[] = [],
 ): RepetitionCheck {

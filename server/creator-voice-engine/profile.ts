@@ -10,7 +10,7 @@ import { isRecord, toNumber, toText } from '../base/values.ts';
 import { clean } from './text.ts';
 
 export const DEFAULT_CREATOR_VOICE_PROFILE = defaultVoiceProfile;
-export const CREATOR_VOICE_PROFILE_VERSION = 1;
+const CREATOR_VOICE_PROFILE_VERSION = 1;
 
 /** Brings a profile from outside into its bounds. What it leaves out comes from the fallback. */
 export function normalizeCreatorVoiceProfile(

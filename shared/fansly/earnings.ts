@@ -3,7 +3,7 @@ import { fanslySite } from './site.ts';
 import { normalizeFanslyAccountId } from './profile-links.ts';
 import { recordsOf } from './records.ts';
 
-export const FANSLY_EARNING_TYPES = {
+const FANSLY_EARNING_TYPES = {
   15001: 'subscription',
   2110: 'media',
   2116: 'media_set',

@@ -111,7 +111,7 @@ function sumByType(purchases: readonly FanPurchase[], amount: (purchase: FanPurc
 }
 
 /** Puts the priced messages in the place of the earnings that they explain, each with its share of the net. */
-export function mergeFanslyPpvsWithEarnings(
+function mergeFanslyPpvsWithEarnings(
   earnings: readonly FanslyEarningsRow[],
   ppvs: readonly FanslyPpvPurchase[],
 ): FanPurchase[] {
@@ -162,7 +162,7 @@ function explain(
  * Finds for each row of the earnings the purchases that add up to exactly its amount, those of its day first. No
  * purchase is used twice.
  */
-export function selectReconciledMediaPurchases(
+function selectReconciledMediaPurchases(
   earnings: readonly FanslyEarningsRow[],
   candidates: readonly FanslyPpvPurchase[],
 ): FanslyPpvPurchase[] {

@@ -5,7 +5,7 @@ export interface FanSpendTag {
   minimumCents: number;
 }
 
-export const FAN_SPEND_TAGS = {
+const FAN_SPEND_TAGS = {
   nonBuyer: { id: 'non-buyer', label: 'NON-BUYER', minimumCents: 0 },
   buyer: { id: 'buyer', label: 'BUYER', minimumCents: 1 },
   highValue: { id: 'high-value', label: 'HIGH VALUE', minimumCents: 3_000 },

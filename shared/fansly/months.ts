@@ -3,7 +3,7 @@
 const MONTH_WORDS =
   /\b(jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec|januari|februari|mars|april|maj|juni|juli|augusti|september|oktober|november|december)\b/;
 
-export function currentMonthTokens(now: Date): string[] {
+function currentMonthTokens(now: Date): string[] {
   const name = (locale: string, month: 'long' | 'short') =>
     now.toLocaleString(locale, { month }).toLowerCase();
   return [

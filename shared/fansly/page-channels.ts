@@ -2,7 +2,12 @@
  * Everything that the shell and the script in a Fansly page say to each other: each channel and what it carries. The
  * shell checks what a page sends (desktop/fansly/page-channels.ts); the page trusts the shell.
  */
-import type { OndiMediaItem } from '../desktop-bridge.ts';
+import type {
+  FanEarningsRequest,
+  HistoryScanRequest,
+  OndiSendRequest,
+  OndiSyncRequest,
+} from '../desktop-bridge.ts';
 import type { PagePurchaseSignal } from './purchase-text.ts';
 
 /**
@@ -27,23 +32,10 @@ export type PageJob = keyof typeof pageJobs;
 /** What each job is told. */
 export interface PageJobFields {
   'vault-sync': Record<string, never>;
-  'fan-earnings': {
-    platformFanId: string;
-    handle: string;
-    displayName: string;
-    avatarUrl: string;
-    force: boolean;
-  };
-  'revenue-lab-scan': { force: boolean; groupLimit: number; groupOffset: number };
-  'ondi-sync': { force: boolean; groupLimit: number };
-  'ondi-send': {
-    groupId: string;
-    platformFanId: string;
-    text: string;
-    action: 'offer' | 'reply';
-    priceCents: number;
-    mediaItems: OndiMediaItem[];
-  };
+  'fan-earnings': Omit<FanEarningsRequest, 'creatorId' | 'partition'>;
+  'revenue-lab-scan': Omit<HistoryScanRequest, 'creatorId'>;
+  'ondi-sync': Omit<OndiSyncRequest, 'creatorId'>;
+  'ondi-send': Omit<OndiSendRequest, 'creatorId'>;
   /** The composer payload as the window made it. */
   'stage-composer': Readonly<Record<string, unknown>>;
   'stage-probe': Readonly<Record<string, unknown>>;

@@ -61,9 +61,6 @@ export const fanslyMediaVideoCandidates = (record: unknown): string[] =>
     ]),
   );
 
-export const fanslyMediaThumbnail = (record: unknown): string =>
-  fanslyMediaThumbnailCandidates(record)[0] ?? '';
-
 /** What a fan pays for a medium or a bundle. */
 export function fanslyPaidMediaPriceCents(record: unknown): number {
   const { price, permissions } = recordOf(record);

@@ -108,7 +108,7 @@ const events = [
   ['live', 8400, 3, 16.2],
 ] as const;
 
-export const buildPreviewRevenueEvents = (now = Date.now()) =>
+const buildPreviewRevenueEvents = (now = Date.now()) =>
   events.map(([event_type, amount_cents, creator_id, hoursAgo], index) => {
     const fan_id = 800 + creator_id;
     const fan_name = buyers[index]!;

@@ -57,5 +57,5 @@ export function ChatTools({ offers, composer, open, onOpen, emojis, scriptsPanel
 }
 
 /** Level with the message field, and always within the page. */
-export const chatToolsTop = ({ top = Infinity, viewportHeight = 720 }: ChatToolsProps['composer']): number =>
+const chatToolsTop = ({ top = Infinity, viewportHeight = 720 }: ChatToolsProps['composer']): number =>
   Math.max(12, Math.min(top - 48, viewportHeight - 100));

@@ -1,5 +1,5 @@
 /** A picture of a clip that needs no network: two colours, a play sign and a caption. */
-export function buildPreviewThumbnail(caption: string, from: string, to: string): string {
+function buildPreviewThumbnail(caption: string, from: string, to: string): string {
   const image = [
     '<svg xmlns="http://www.w3.org/2000/svg" width="560" height="420" viewBox="0 0 560 420">',
     `<defs><linearGradient id="g" x1="0" y1="0" x2="1" y2="1"><stop stop-color="${from}"/><stop offset="1" stop-color="${to}"/></linearGradient></defs>`,

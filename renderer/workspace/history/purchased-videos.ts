@@ -76,7 +76,7 @@ function isPaidMedia(purchase: FanPurchase): purchase is FanslyPpvPurchase {
 }
 
 /** One line of text, cut to a length. */
-export const clipText = (value: unknown, max = 500): string =>
+const clipText = (value: unknown, max = 500): string =>
   textOf(value).replace(/\s+/g, ' ').trim().slice(0, max);
 
 const textOf = (value: unknown) =>
@@ -96,7 +96,7 @@ export const isVideoMedia = ({
 }: { kind?: unknown; mimetype?: unknown; mediaType?: unknown } = {}) =>
   kind === 'video' || /^video\//i.test(textOf(mimetype)) || Number(mediaType) === 2;
 
-export const mediaIdentityKey = (
+const mediaIdentityKey = (
   { accountMediaId, mediaId, thumbnailUrl }: Pick<Medium, 'accountMediaId' | 'mediaId' | 'thumbnailUrl'>,
   purchaseId = '',
   index = 0,

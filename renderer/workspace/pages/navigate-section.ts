@@ -19,7 +19,7 @@ export async function navigateFanslySection(
 }
 
 /** Runs inside the page. */
-export function clickLink(domain: string, path: string, keywords: string[]): boolean {
+function clickLink(domain: string, path: string, keywords: string[]): boolean {
   const candidates = [...document.querySelectorAll<HTMLElement>('a[href], button, [role="button"]')];
   const bare = (pathname: string) => pathname.replace(/\/$/, '');
   const leadsThere = (element: HTMLElement) => {

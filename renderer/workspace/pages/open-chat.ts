@@ -48,7 +48,7 @@ interface FanIdentity {
 }
 
 /** Names a creator's fan; empty when nothing is to be known of them. */
-export function fanContextKey({
+function fanContextKey({
   enabled,
   isChatOpen,
   creatorId,

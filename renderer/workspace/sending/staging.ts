@@ -83,7 +83,7 @@ const within = <Answer>(
     });
   });
 
-export function stageComposerViaWebview(
+function stageComposerViaWebview(
   { clock }: Pick<StagingNeeds, 'clock'>,
   element: EmbeddedPageElement | undefined,
   payload: object,

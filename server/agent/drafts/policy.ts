@@ -6,7 +6,7 @@ import type { AiAgentDraftRow } from '../../store/rows.ts';
 import { isAgeHold } from './age-hold.ts';
 
 /** Drafts from before this instant were made under earlier rules. */
-export const ONDI_CURRENT_DRAFT_POLICY_STARTED_AT = '2026-08-27T11:00:00.000Z';
+const ONDI_CURRENT_DRAFT_POLICY_STARTED_AT = '2026-08-27T11:00:00.000Z';
 
 /** Texts for operators, which must never reach a fan. */
 const setupTexts = termMatcher(

@@ -6,7 +6,7 @@ import { type OndiCatalogScript, paidMedia } from './catalog.ts';
 import { ondiMediaKey } from './media-keys.ts';
 
 /** The custom mix has no row among the scripts; this id is far above theirs. */
-export const ONDI_CUSTOM_MIX_SCRIPT_ID = 2_147_483_000;
+const ONDI_CUSTOM_MIX_SCRIPT_ID = 2_147_483_000;
 
 const leastShareCents = 500;
 const leastPriceCents = 1500;

@@ -18,7 +18,7 @@ import type { Offer, OfferMedium } from './rows.ts';
 type Counted = Pick<Offer, 'isPurchased' | 'purchaseCents'>;
 
 /** Groups offers, or the media in them, and ranks the groups. A row without a key is left out. */
-export function aggregate<Row extends Counted, Seed>(
+function aggregate<Row extends Counted, Seed>(
   rows: Iterable<Row>,
   keyFor: (row: Row) => string,
   seedFor: (row: Row) => Seed,

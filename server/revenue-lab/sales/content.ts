@@ -1,7 +1,7 @@
 import type { ContentMatchLevel, SaleMediaItem } from '../../../shared/revenue-lab.ts';
 
 /** Copy and file names in the form in which they are compared. */
-export const normalizePpvText = (text = ''): string =>
+const normalizePpvText = (text = ''): string =>
   text.normalize('NFKC').trim().toLocaleLowerCase().replace(/\s+/g, ' ').slice(0, 500);
 
 /** Names that Fansly or we gave to media without one. */
@@ -11,7 +11,7 @@ const genericTitle = /^(|media \d+|ppv media|untitled media|media set)$/;
  * What a medium is known by across sales. Fansly gives it a new account media id each time it is sent, so a file name
  * that says something comes first; only ids are exact.
  */
-export function stableMediaIdentity(
+function stableMediaIdentity(
   item: Pick<SaleMediaItem, 'title' | 'mediaId' | 'accountMediaId'>,
 ): { value: string; exact: boolean } | undefined {
   const title = normalizePpvText(item.title);
