@@ -140,7 +140,7 @@ export interface Page extends Events<PageEvents> {
 
 export interface PageEvents {
   'load-finished': { url: string };
-  /** The top document didn't load. A load that gave way to a newer one has the code -3. */
+  /** The top document didn't load. A load that gave way to a newer one has the code `LOAD_ABORTED`. */
   'load-failed': LoadFailure;
   /** A new address: by a load, or by a change within the page. */
   navigated: { url: string; withinPage: boolean };
@@ -148,6 +148,9 @@ export interface PageEvents {
   crashed: { reason: string };
   closed: object;
 }
+
+/** The code of a load that gave way to a newer one. */
+export const LOAD_ABORTED = -3;
 
 export interface LoadFailure {
   url: string;

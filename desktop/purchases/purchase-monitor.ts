@@ -1,18 +1,19 @@
 /**
- * Keeps a hidden page open on each creator's notifications, so that sales are seen whatever the window shows. The page
- * itself detects nothing for the monitor: the script in it and the network capture do.
+ * Sees to it that a page of each creator hears of their sales, whatever the window shows. Where the window has none at
+ * work, a hidden one stands on the creator's notifications. The page itself detects nothing for the monitor: the script
+ * in it and the network capture do.
  */
 import { every, type Clock, type Timer } from '../../shared/clock.ts';
 import type { HealthSource, PurchaseMonitorStatus } from '../../shared/desktop-bridge.ts';
+import { interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
 import type { FanslySite } from '../../shared/fansly/site.ts';
-import type { HiddenPage } from '../platform/platform.ts';
+import { LOAD_ABORTED, type HiddenPage } from '../platform/platform.ts';
 import type { SyncCreatorEntry } from '../service/creators.ts';
 import { showsSignIn } from './sign-in-page.ts';
+import type { WindowPages } from './window-pages.ts';
 
 const REFRESH_INTERVAL_MS = 30_000;
 const RELOAD_DELAY_MS = 5_000;
-/** The page gave way to a newer load. */
-const ABORTED = -3;
 
 export interface PurchaseMonitor {
   /** Watches every creator, and those who are added later within 30 seconds. */
@@ -28,6 +29,7 @@ interface MonitorOptions {
   site: FanslySite;
   /** Answers the creators as the service lists them now, or else as it did last. */
   refreshCreators: () => Promise<readonly SyncCreatorEntry[]>;
+  windowPages: WindowPages;
   /** A blank page in the creator's session, with the script in it. */
   openPage: (creator: SyncCreatorEntry) => Promise<HiddenPage>;
   closePage: (page: HiddenPage) => Promise<void>;
@@ -55,13 +57,16 @@ interface Monitor {
 }
 
 export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor {
-  const { site, refreshCreators, openPage, closePage, onSessionState, clock, log } = options;
+  const { site, refreshCreators, windowPages, openPage, closePage, onSessionState, clock, log } = options;
   const monitorUrl = `${site.webOrigin}/notifications`;
   const monitors = new Map<number, Monitor>();
+  let creators: readonly SyncCreatorEntry[] = [];
   let schedule: Timer | null = null;
   let isStopped = false;
   let running: Promise<void> | null = null;
   let isWantedAgain = false;
+  const findWindowPage = (creator: SyncCreatorEntry) =>
+    windowPages.find(interactivePartitionForCreator(creator));
 
   async function reconcile(): Promise<void> {
     if (isStopped) return;
@@ -82,15 +87,17 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
   }
 
   async function bringInLine() {
-    const creators = (await refreshCreators()).filter(({ id }) => id > 0);
+    creators = (await refreshCreators()).filter(({ id }) => id > 0);
     const wanted = new Set(creators.map(({ id }) => id));
     for (const monitor of [...monitors.values()]) {
       if (!wanted.has(monitor.creatorId)) await disposeMonitor(monitor);
     }
+    windowPages.inspect();
     for (const creator of creators) {
       if (isStopped) return;
       const monitor = monitors.get(creator.id);
-      if (!monitor?.page.alive) await createMonitor(creator).catch(failed(creator));
+      if (findWindowPage(creator)) await (monitor && disposeMonitor(monitor));
+      else if (!monitor?.page.alive) await createMonitor(creator).catch(failed(creator));
       else if (monitor.showsSignIn) load(monitor);
       else void inspectMonitorSession(monitor);
     }
@@ -123,7 +130,7 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
       void inspectMonitorSession(monitor);
     });
     page.on('load-failed', ({ code, description, url }) => {
-      if (code !== ABORTED) scheduleReload(monitor, `${description || 'load_failed'} (${code}) ${url}`);
+      if (code !== LOAD_ABORTED) scheduleReload(monitor, `${description || 'load_failed'} (${code}) ${url}`);
     });
     page.on('crashed', ({ reason }) => {
       log(`Purchase monitor renderer ended creator ${creator.id}: ${reason || 'unknown'}`);
@@ -194,13 +201,18 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
     },
     reconcile,
     getStatus: () =>
-      [...monitors.values()].map(({ creatorId, page, connectedAt, lastError }) => ({
-        creatorId,
-        connected: connectedAt !== '' && page.alive,
-        connectedAt,
-        lastError,
-        rendererType: page.alive ? page.kind : '',
-        url: page.alive ? page.url : '',
-      })),
+      creators.flatMap((creator) => {
+        const watching = monitors.get(creator.id) ?? { lastError: '', ...findWindowPage(creator) };
+        const { page, connectedAt = '', lastError } = watching;
+        if (!page) return [];
+        return {
+          creatorId: creator.id,
+          connected: connectedAt !== '' && page.alive,
+          connectedAt,
+          lastError,
+          rendererType: page.alive ? page.kind : '',
+          url: page.alive ? page.url : '',
+        };
+      }),
   };
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { PurchaseAlert, PurchaseNotificationHealth } from '../../shared/desktop-bridge.ts';
+import type { Page } from '../platform/platform.ts';
 import { type AppCreator, startAppOnFansly } from '../../testing/fansly-site/app.ts';
 import { priced } from '../../testing/fansly-site/creator.ts';
 import type { Message } from '../../testing/fansly-site/records.ts';
@@ -8,7 +9,7 @@ const patient = { timeout: 60_000, interval: 200 };
 
 const noteAlerts = 'void (window.alerts = [], crmDesktop.onPurchaseAlert((alert) => alerts.push(alert)))';
 
-/** The app with its monitors at work, in a window that notes each alert. */
+/** The app with its watch at work, in a window that notes each alert. */
 async function startWatched(options: Parameters<typeof startAppOnFansly>[0]) {
   const app = await startAppOnFansly({ ...options, screens: true, worksInBackground: true });
   const { window, site, service, creators, platform } = app;
@@ -28,8 +29,8 @@ async function startWatched(options: Parameters<typeof startAppOnFansly>[0]) {
     monitors,
     watched,
     monitorPages,
-    monitorOf: ({ partition }: AppCreator) =>
-      monitorPages().find(({ partition: own }) => own?.name === partition),
+    embedded: ({ partition }: AppCreator) =>
+      platform.pages().find(({ kind, partition: own }) => kind === 'embedded' && own?.name === partition)!,
     alerts: () => window.run<PurchaseAlert[]>('alerts'),
     bookings: () => service.db.all<{ amount_cents: number }>('SELECT amount_cents FROM events'),
   };
@@ -52,7 +53,7 @@ test('a sale that is told in every way is announced and booked once, and an equa
   // The window opens the creator's page by itself, and a load on top of that one would end it.
   await settle();
   await embed(ada, '/home');
-  await vi.waitFor(() => expect(site.sockets.count(ada.fansly)).toBe(2), patient);
+  await vi.waitFor(() => expect(site.sockets.count(ada.fansly)).toBe(1), patient);
   await settle();
 
   const sell = (message?: Message) =>
@@ -81,7 +82,7 @@ test('equal sales a minute apart are two, also when only toasts tell of them', a
   // The window opens the creator's page by itself, and a load on top of that one would end it.
   await settle();
   await embed(ada, '/home');
-  await vi.waitFor(() => expect(site.sockets.count(ada.fansly)).toBe(2), patient);
+  await vi.waitFor(() => expect(site.sockets.count(ada.fansly)).toBe(1), patient);
   for (const sales of [1, 2]) {
     site.sell({ creator: ada.fansly, fan: sam, cents: 1_500 }).toast();
     await settle();
@@ -127,17 +128,23 @@ test('what the watch notices sets the sync going, and income that nobody announc
   expect(await window.run('crmDesktop.getFanslySessionHealth()')).toMatchObject({ sessions: [] });
 }, 300_000);
 
-test('monitors come back when their page is killed, and each new start is silent about what was', async () => {
-  const { site, creators, owner, window, alerts, watched, monitorOf, monitorPages } = await startWatched({
-    creators: 2,
-  });
+test('a creator whose page ends is watched at once in another, and each new start is silent about what was', async () => {
+  const { site, creators, owner, window, alerts, watched, embedded, monitors, monitorPages } =
+    await startWatched({ creators: 2 });
   const [ada, eve] = creators as [AppCreator, AppCreator];
-  const before = monitorOf(ada)!;
-  const others = monitorOf(eve);
-  before.load('chrome://crash').catch(() => undefined);
-  await vi.waitFor(() => expect(monitorOf(ada)).not.toBe(before), patient);
+  const kindOf = async (creator: AppCreator) =>
+    (await monitors()).find(({ creatorId }) => creatorId === creator.id)?.rendererType;
+  expect([await kindOf(ada), await kindOf(eve), monitorPages()]).toEqual(['embedded', 'embedded', []]);
+
+  const kill = (page: Page) => page.load('chrome://crash').catch(() => undefined);
+  void kill(embedded(ada));
+  await vi.waitFor(() => expect(monitorPages()).toHaveLength(1), patient);
+  const [first] = monitorPages();
   await watched();
-  expect(monitorOf(eve)).toBe(others);
+  void kill(first!);
+  await vi.waitFor(() => expect(monitorPages()).not.toEqual([first]), patient);
+  await watched();
+  expect([await kindOf(ada), await kindOf(eve)]).toEqual(['hidden', 'embedded']);
   const sam = site.world.addFan({ username: 'sam' });
   site.sell({ creator: ada.fansly, fan: sam, cents: 700 }).notification();
   site.sell({ creator: ada.fansly, fan: sam, cents: 700 }).socket();

@@ -24,7 +24,11 @@ const sale = (number: number, dollars = 15) => ({
   metadata: JSON.stringify({ accountMediaPrice: dollars * 1_000 }),
 });
 
-async function startWatch({ creators = [ada], status = 200 }: { creators?: object[]; status?: number } = {}) {
+async function startWatch({
+  creators = [ada],
+  status = 200,
+  isShown = true,
+}: { creators?: object[]; status?: number; isShown?: boolean } = {}) {
   const bookings: Record<string, unknown>[] = [];
   const app = createTestApp({
     creators,
@@ -37,6 +41,10 @@ async function startWatch({ creators = [ada], status = 200 }: { creators?: objec
   const window = await app.open();
   const { page } = window;
   const embedded = window.embeds(home, partition)!;
+  if (!isShown) {
+    await embedded.close();
+    await app.clock.pass(3_000);
+  }
   return {
     ...app,
     window: page,
@@ -161,11 +169,39 @@ it('has the page read the price that a message on the socket lacks', async () =>
   expect(embedded.sent.at(-1)?.channel).toBe('dovra:purchase-probe');
 });
 
-it('watches each creator while somebody is signed in', async () => {
-  const { window, monitors, clock, health, platform } = await startWatch();
+it('watches a creator in the window’s page, and in a hidden one while that is out of order', async () => {
+  const { window, embedded, monitors, clock, health } = await startWatch();
+  window.sends('sync:authenticated');
+  await embedded.load(home);
+  await clock.pass(60_000);
+  expect(monitors()).toHaveLength(0);
+  expect((await health()).liveMonitors).toMatchObject([
+    { creatorId: 7, connected: true, rendererType: 'embedded' },
+  ]);
+
+  const troubles = {
+    crash: () => embedded.emit('crashed', { reason: 'killed' }),
+    'sign-in': () => (embedded.onRun = () => true),
+    end: () => embedded.close(),
+  };
+  for (const [name, trouble] of Object.entries(troubles)) {
+    await trouble();
+    await clock.pass(40_000);
+    expect(monitors(), name).toHaveLength(1);
+    expect((await health()).liveMonitors, name).toMatchObject([{ connected: true, rendererType: 'hidden' }]);
+    if (name === 'end') break;
+    embedded.onRun = () => false;
+    await embedded.load(home);
+    await clock.pass(5_000);
+    expect(monitors(), name).toHaveLength(0);
+  }
+});
+
+it('watches each creator without a page in the window while somebody is signed in', async () => {
+  const { window, monitors, clock, health, platform } = await startWatch({ isShown: false });
   expect(monitors()).toHaveLength(0);
   window.sends('sync:authenticated');
-  await clock.pass(0);
+  await clock.pass(3_000);
   const [monitor] = monitors();
   expect(monitor).toMatchObject({ url: 'https://fansly.com/notifications', partition: { name: partition } });
   expect((await health()).liveMonitors).toMatchObject([{ creatorId: 7, connected: true }]);
@@ -184,19 +220,22 @@ it('watches each creator while somebody is signed in', async () => {
 });
 
 it('watches the others when one creator’s page can’t be opened, and that one half a minute later', async () => {
-  const { window, monitors, clock, platform } = await startWatch({ creators: [ada, { ...ada, id: 8 }] });
+  const { window, monitors, clock, platform } = await startWatch({
+    creators: [ada, { ...ada, id: 8 }],
+    isShown: false,
+  });
   vi.spyOn(platform, 'openHiddenPage').mockRejectedValueOnce(new Error('No page'));
   window.sends('sync:authenticated');
-  await clock.pass(0);
+  await clock.pass(3_000);
   expect(monitors().map(({ partition: own }) => own?.name)).toEqual(['persist:fansly-crm-a-creator-8']);
   await clock.pass(30_000);
   expect(monitors()).toHaveLength(2);
 });
 
 it('leads a page that stands on a sign-in back to the notifications', async () => {
-  const { window, monitors, clock } = await startWatch();
+  const { window, monitors, clock } = await startWatch({ isShown: false });
   window.sends('sync:authenticated');
-  await clock.pass(0);
+  await clock.pass(3_000);
   const [monitor] = monitors();
   const load = vi.spyOn(monitor!, 'load');
   const run = vi.spyOn(monitor!, 'run').mockResolvedValue(true);
@@ -208,7 +247,7 @@ it('leads a page that stands on a sign-in back to the notifications', async () =
 });
 
 it('loads a page again until it is there, one load at a time', async () => {
-  const { window, monitors, clock, platform, health } = await startWatch();
+  const { window, monitors, clock, platform, health } = await startWatch({ isShown: false });
   let loads = 0;
   platform.on('page-created', ({ page }) => {
     if (!isMonitor(page)) return;
@@ -216,7 +255,7 @@ it('loads a page again until it is there, one load at a time', async () => {
       ++loads < 3 ? { code: -105, description: 'ERR_NAME_NOT_RESOLVED' } : undefined;
   });
   window.sends('sync:authenticated');
-  await clock.pass(4_999);
+  await clock.pass(7_999);
   expect(loads).toBe(1);
   expect((await health()).liveMonitors[0]).toMatchObject({
     connected: false,

@@ -1,7 +1,7 @@
 /**
  * Sales as they happen. They are told by the script in each Fansly page (toasts, the balance), by what Fansly sends to
  * those pages (capture/), and by the window, which hears of what the service has booked. Hidden pages keep watch for
- * creators who are on no screen (purchase-monitor.ts). All of it meets in alerts.ts.
+ * creators who have no page in the window (purchase-monitor.ts). All of it meets in alerts.ts.
  */
 import { z } from 'zod';
 import type { Clock } from '../../shared/clock.ts';
@@ -22,6 +22,7 @@ import { createPurchaseAlerts, FROM_WINDOW } from './alerts.ts';
 import type { ReadIncome } from './capture/income-rises.ts';
 import { createNetworkInterceptor, type NetworkInterceptor } from './capture/network-interceptor.ts';
 import { createPurchaseMonitor, type PurchaseMonitor } from './purchase-monitor.ts';
+import { createWindowPages, WINDOW_PAGES_MS } from './window-pages.ts';
 
 const MAX_BODY_BYTES = 2_500_000;
 const SYNC_DELAY_MS = 1_000;
@@ -61,6 +62,7 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
   const { handlePurchaseAlert } = alerts;
   let capture: NetworkInterceptor | null = null;
   let monitor: PurchaseMonitor | null = null;
+  const windowPages = createWindowPages({ platform, clock, onChange: () => void monitor?.reconcile() });
 
   channels.listen('dovra:purchase-detected', z.looseObject({}), (sale) =>
     handlePurchaseAlert(sale, FROM_WINDOW),
@@ -78,8 +80,9 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
   }));
   channels.listen('sync:authenticated', nothing, () => {
     if (!options.keepsWatch) return;
-    monitor ??= createMonitor();
-    monitor.start();
+    const watch = (monitor ??= createMonitor());
+    // Whom the window shows needs no hidden page. One that was stopped meanwhile stays so.
+    clock.after(WINDOW_PAGES_MS, () => watch.start());
   });
   // The next agency's creators may go by the same ids, so nothing of this one may be reported any more.
   channels.listen('sync:signed-out', nothing, () => {
@@ -91,6 +94,7 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
     createPurchaseMonitor({
       site,
       refreshCreators: () => creators.refreshCreators().catch(() => creators.getCreators()),
+      windowPages,
       openPage: (creator) =>
         views.openHiddenView({
           partition: interactivePartitionForCreator(creator),
