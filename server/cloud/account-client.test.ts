@@ -69,6 +69,13 @@ test('a cloud that doesn’t answer in time counts as away', async () => {
   expect(await result).toMatchObject({ ok: false, unavailable: true, status: 503 });
 });
 
+test('a cloud that can’t be reached says so in words for a user', async () => {
+  await cloud.stop();
+  await expect(client.patchCloudAccount('a', 'profile', {})).rejects.toThrow(
+    'Dovra Cloud could not be reached. Please try again.',
+  );
+});
+
 test('nothing is asked without a password or a token', async () => {
   expect(await client.authenticateWithCloud('ada@example.com', '')).toEqual({
     ok: false,

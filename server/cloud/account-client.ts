@@ -91,6 +91,10 @@ export function createCloudAccountClient(deps: {
           signal: abort.signal,
         }),
       );
+    } catch (error) {
+      // The runtime's own words for a failed connection tell a user nothing.
+      if (!(error instanceof TypeError)) throw error;
+      throw new Error('Dovra Cloud could not be reached. Please try again.', { cause: error });
     } finally {
       timer.cancel();
     }

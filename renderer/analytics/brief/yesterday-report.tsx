@@ -1,12 +1,10 @@
 import { Button } from '@mantine/core';
 import { useEffect } from 'react';
-import { createPortal } from 'react-dom';
 import type { YesterdayReport } from '../../../shared/dashboard.ts';
 import { formatDayLabel } from '../../shell/calendar.ts';
 import { formatCents } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
-import { IconX } from '../../shell/ui/icons.ts';
-import { useModalFocusTrap } from '../../shell/ui/use-modal-focus-trap.ts';
+import { DesktopModal } from '../../shell/ui/modal.tsx';
 import { useAuth } from '../../shell/window-context.tsx';
 import { Score, TopDriver, Mix, KeyFigures, People } from './sections.tsx';
 import styles from './yesterday-report.module.css';
@@ -19,45 +17,26 @@ interface YesterdayReportModalProps {
 /** The daily brief: how yesterday went, and what matters first today. */
 export default function YesterdayReportModal({ report, onClose }: YesterdayReportModalProps) {
   const { say, language } = useTexts();
-  const dialog = useModalFocusTrap<HTMLElement>(onClose);
   useEffect(() => {
     const { style } = document.body;
     const before = style.overflow;
     style.overflow = 'hidden';
     return () => void (style.overflow = before);
   }, []);
-  const title = say('Yesterday report', 'Gårdagens rapport');
-  return createPortal(
-    <div
-      className={styles.veil}
-      onMouseDown={(event) => {
-        if (event.target === event.currentTarget) onClose();
-      }}
+  return (
+    <DesktopModal
+      title={say('Yesterday report', 'Gårdagens rapport')}
+      subtitle={formatDayLabel(report.reportDay, language, {
+        weekday: 'long',
+        month: 'long',
+        day: 'numeric',
+        year: 'numeric',
+      })}
+      closeLabel={say('Close report', 'Stäng rapport')}
+      wide="cards"
+      onClose={onClose}
     >
-      <section
-        ref={dialog}
-        className={styles.brief}
-        role="dialog"
-        aria-modal="true"
-        aria-label={title}
-        tabIndex={-1}
-      >
-        <header className={styles.head}>
-          <div>
-            <h2>{title}</h2>
-            <p>
-              {formatDayLabel(report.reportDay, language, {
-                weekday: 'long',
-                month: 'long',
-                day: 'numeric',
-                year: 'numeric',
-              })}
-            </p>
-          </div>
-          <button type="button" aria-label={say('Close report', 'Stäng rapport')} onClick={onClose}>
-            <IconX size={18} />
-          </button>
-        </header>
+      <div className={styles.brief}>
         <Greeting />
         <div className={styles.pair}>
           <Score report={report} />
@@ -82,9 +61,8 @@ export default function YesterdayReportModal({ report, onClose }: YesterdayRepor
           </div>
           <Button onClick={onClose}>{say('Open dashboard', 'Öppna dashboarden')}</Button>
         </footer>
-      </section>
-    </div>,
-    document.body,
+      </div>
+    </DesktopModal>
   );
 }
 

@@ -7,14 +7,17 @@ import { useModalFocusTrap } from './use-modal-focus-trap.ts';
 
 interface ModalProps {
   title: string;
-  /** Takes the room that the window has, for a form with columns, or half of that. */
-  wide?: boolean | 'half';
+  subtitle?: string;
+  /** Of the button that closes the dialog, where its title alone doesn't say enough. */
+  closeLabel?: string;
+  /** Takes the room that the window has, for a form with columns, half of that, or what a page of cards needs. */
+  wide?: boolean | 'half' | 'cards';
   onClose: () => void;
   children: ReactNode;
 }
 
 /** A dialog that closes by its button, by Escape and by a press beside it. */
-export function DesktopModal({ title, wide = false, onClose, children }: ModalProps) {
+export function DesktopModal({ title, subtitle, closeLabel, wide = false, onClose, children }: ModalProps) {
   const { say } = useTexts();
   const dialog = useModalFocusTrap<HTMLElement>(onClose);
   return createPortal(
@@ -35,8 +38,15 @@ export function DesktopModal({ title, wide = false, onClose, children }: ModalPr
         tabIndex={-1}
       >
         <div className={styles.head}>
-          <h2>{title}</h2>
-          <button type="button" aria-label={`${say('Close', 'Stäng')} ${title}`} onClick={onClose}>
+          <div>
+            <h2>{title}</h2>
+            {subtitle && <p>{subtitle}</p>}
+          </div>
+          <button
+            type="button"
+            aria-label={closeLabel ?? `${say('Close', 'Stäng')} ${title}`}
+            onClick={onClose}
+          >
             <IconX size={16} />
           </button>
         </div>
