@@ -82,6 +82,9 @@ export function createWindowPages(options: {
         ({ page, isBroken, asksForSignIn }) =>
           page.partition?.name === partition && !isBroken && !asksForSignIn,
       ) ?? null,
-    inspect: () => pages.forEach((entry) => void inspectPage(entry)),
+    inspect() {
+      // A page that has crashed would never answer.
+      for (const entry of pages) if (!entry.isBroken) void inspectPage(entry);
+    },
   };
 }
