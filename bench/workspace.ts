@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { createChromiumPlatform } from '../desktop/platform/chromium/platform.ts';
 import type { ChromiumWindow } from '../desktop/platform/chromium/window.ts';
 import type { PageGuard } from '../desktop/platform/platform.ts';
+import { openDatabase } from '../server/store/database.ts';
 import { startFanslySite } from '../testing/fansly-site/site.ts';
 import { sessionToken } from './agency.ts';
 import type { Bench } from './core.ts';
@@ -13,16 +14,10 @@ const openPages = 20;
 const switches = 30;
 const guard: PageGuard = { navigate: () => 'allow', open: () => 'refuse' };
 
-/** Runs in the window ahead of its page: somebody is signed in, and the first creators have pages. */
+/** Runs in the window ahead of its page, so that somebody is signed in. */
 const prepare = `
   document.cookie = 'crm_session=${sessionToken}; path=/';
-  window.crmDesktop = { webviewPreloadPath: 'a script' };
-  const send = window.fetch;
-  window.fetch = async (address, options) => {
-    const answer = await send(address, options);
-    if (address !== '/api/creators') return answer;
-    return Response.json((await answer.json()).slice(0, ${openPages}));
-  };`;
+  window.crmDesktop = { webviewPreloadPath: 'a script' };`;
 
 /** How soon the page of another creator is seen, with many open. */
 export async function benchWorkspace({ small }: Bench): Promise<Result[]> {
@@ -34,6 +29,10 @@ export async function benchWorkspace({ small }: Bench): Promise<Result[]> {
     env: { ...process.env, DOVRA_HEADLESS: '1' },
     localSites: site.localSites,
   });
+  // The window opens a page for each creator that the agency shows.
+  const db = openDatabase(small.path);
+  const showOnly = (count: number) => db.run('UPDATE creators SET is_visible = (id <= ?)', [count]);
+  showOnly(openPages);
   try {
     await platform.start();
     const window = (await platform.openWindow({
@@ -72,6 +71,8 @@ export async function benchWorkspace({ small }: Bench): Promise<Result[]> {
       },
     ];
   } finally {
+    showOnly(Infinity);
+    db.close();
     await platform.close();
     site.close();
     rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
