@@ -19,6 +19,7 @@ import { type FanslyStandIn, startFanslySite } from '../testing/fansly-site/site
 import type { Bench } from './core.ts';
 import type { Result } from './measure.ts';
 import { browserOf, knowsMemory, settledMemory } from './memory.ts';
+import { openBenchWindow } from './window.ts';
 
 const [few, many] = [2, 20];
 
@@ -133,18 +134,9 @@ async function runShell(
 }
 
 async function showPages(platform: Platform, address: string, partitions: string[], pages: FanslyPages) {
-  const { page } = await platform.openWindow({
-    title: 'Benchmark',
+  const { page } = await openBenchWindow(platform, {
     url: `${address}/?marketingPreview`,
-    width: 1500,
-    height: 940,
-    minWidth: 0,
-    minHeight: 0,
-    backgroundColor: '#000',
-    fullscreen: false,
-    guard: { navigate: () => 'allow', open: () => 'refuse' },
     embed: (request) => pages.embed(request),
-    mayClose: () => true,
   });
   await new Promise((resolve) => page.on('load-finished', resolve));
   for (const partition of partitions) {

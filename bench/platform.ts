@@ -5,14 +5,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { createChromiumPlatform } from '../desktop/platform/chromium/platform.ts';
-import type { PageGuard } from '../desktop/platform/platform.ts';
 import { findBrowser } from '../desktop/platform/system/find-browser.mjs';
 import { type Result, median } from './measure.ts';
 import { browserOf, knowsMemory, settledMemory } from './memory.ts';
+import { openBenchWindow } from './window.ts';
 
 const creators = 10;
 const rounds = 3;
-const guard: PageGuard = { navigate: () => 'allow', open: () => 'refuse' };
 
 interface Cost {
   milliseconds: number;
@@ -80,19 +79,7 @@ async function openInApp(address: string, count: number): Promise<Cost> {
         page.on('load-finished', () => ++loaded === count && resolve());
       });
     });
-    await platform.openWindow({
-      title: 'Benchmark',
-      url: `${address}/app?count=${count}`,
-      width: 1500,
-      height: 940,
-      minWidth: 0,
-      minHeight: 0,
-      backgroundColor: '#000',
-      fullscreen: false,
-      guard,
-      embed: () => ({ guard }),
-      mayClose: () => true,
-    });
+    await openBenchWindow(platform, { url: `${address}/app?count=${count}` });
     await all;
     const milliseconds = performance.now() - start;
     return { milliseconds, megabytes: await settledMemory(browserOf(join(userDataPath, 'Browser'))) };

@@ -3,16 +3,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createChromiumPlatform } from '../desktop/platform/chromium/platform.ts';
 import type { ChromiumWindow } from '../desktop/platform/chromium/window.ts';
-import type { PageGuard } from '../desktop/platform/platform.ts';
 import { openDatabase } from '../server/store/database.ts';
 import { startFanslySite } from '../testing/fansly-site/site.ts';
 import { sessionToken } from './agency.ts';
 import type { Bench } from './core.ts';
 import { type Result, median } from './measure.ts';
+import { openBenchWindow } from './window.ts';
 
 const openPages = 20;
 const switches = 30;
-const guard: PageGuard = { navigate: () => 'allow', open: () => 'refuse' };
 
 /** Runs in the window ahead of its page, so that somebody is signed in. */
 const prepare = `
@@ -35,19 +34,9 @@ export async function benchWorkspace({ small }: Bench): Promise<Result[]> {
   showOnly(openPages);
   try {
     await platform.start();
-    const window = (await platform.openWindow({
-      title: 'Benchmark',
+    const window = (await openBenchWindow(platform, {
       url: small.service.address,
-      width: 1500,
-      height: 940,
-      minWidth: 0,
-      minHeight: 0,
-      backgroundColor: '#000',
-      fullscreen: false,
       script: { source: prepare },
-      guard,
-      embed: () => ({ guard }),
-      mayClose: () => true,
     })) as ChromiumWindow;
     await until(() => window.embeddedPages().filter(({ title }) => title).length === openPages);
     await window.page.run(`document.querySelector('[data-view="fansly"]').click()`);

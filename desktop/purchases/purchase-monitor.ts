@@ -202,14 +202,15 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
     reconcile,
     getStatus: () =>
       creators.flatMap((creator) => {
-        const watching = monitors.get(creator.id) ?? { lastError: '', ...findWindowPage(creator) };
-        const { page, connectedAt = '', lastError } = watching;
-        if (!page) return [];
+        const monitor = monitors.get(creator.id);
+        const watching = monitor ?? findWindowPage(creator);
+        if (!watching) return [];
+        const { page, connectedAt } = watching;
         return {
           creatorId: creator.id,
           connected: connectedAt !== '' && page.alive,
           connectedAt,
-          lastError,
+          lastError: monitor?.lastError ?? '',
           rendererType: page.alive ? page.kind : '',
           url: page.alive ? page.url : '',
         };

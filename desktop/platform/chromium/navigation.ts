@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import type { Emitter } from '../events.ts';
 import {
+  LOAD_ABORTED,
   PageLoadError,
   PlatformError,
   type LinkDecision,
@@ -19,7 +20,7 @@ export interface InnerPageEvents extends PageEvents {
   titled: { title: string };
 }
 
-const ABORTED: Omit<LoadFailure, 'url'> = { code: -3, description: 'ERR_ABORTED' };
+const ABORTED: Omit<LoadFailure, 'url'> = { code: LOAD_ABORTED, description: 'ERR_ABORTED' };
 const FAILED = -2;
 const MEDIA = ['Image', 'Media', 'Font'] as const;
 
