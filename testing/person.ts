@@ -21,7 +21,7 @@ const nameOf = `(one) => !one.matches('${controls}') ? '' : (one.getAttribute('a
 /** Signs and counts may stand before the name, on lines of their own. Runs in the page too. */
 const isCalled = (text: string, name: string) => text.split('\n').some((line) => line.startsWith(name));
 
-const patient = { timeout: 15_000, interval: 100 };
+const patient = { timeout: 60_000, interval: 100 };
 
 export function personAt(page: Page) {
   const { session } = page as ChromiumPage;

@@ -29,6 +29,17 @@ async function startWatched(options: Parameters<typeof startAppOnFansly>[0]) {
     monitors,
     watched,
     monitorPages,
+    /** The first round and the hidden pages that stood in for the window's have ended: nothing else hears of sales. */
+    onlyEmbedded: () =>
+      vi.waitFor(async () => {
+        const expectAlone = () => {
+          expect(platform.pages().filter(({ kind }) => kind === 'hidden')).toEqual([]);
+          for (const { fansly } of creators) expect(site.sockets.count(fansly)).toBe(1);
+        };
+        expectAlone();
+        await settle();
+        expectAlone();
+      }, patient),
     embedded: ({ partition }: AppCreator) =>
       platform.pages().find(({ kind, partition: own }) => kind === 'embedded' && own?.name === partition)!,
     alerts: () => window.run<PurchaseAlert[]>('alerts'),
@@ -41,7 +52,7 @@ const settle = () => new Promise((resolve) => setTimeout(resolve, 5_000));
 
 test('a sale that is told in every way is announced and booked once, and an equal one is another', async () => {
   const app = await startWatched({ creators: 1 });
-  const { site, creators, embed, alerts, bookings, service, window } = app;
+  const { site, creators, onlyEmbedded, alerts, bookings, service, window } = app;
   const [ada] = creators as [AppCreator];
   const sam = site.world.addFan({ username: 'sam' });
   const chat = site.world.openChat(ada.fansly, sam);
@@ -50,10 +61,7 @@ test('a sale that is told in every way is announced and booked once, and an equa
     const attachments = [{ contentType: 1, contentId: id, pos: 0 }];
     return site.world.write(chat, ada.fansly, 'For you', { attachments });
   });
-  // The window opens the creator's page by itself, and a load on top of that one would end it.
-  await settle();
-  await embed(ada, '/home');
-  await vi.waitFor(() => expect(site.sockets.count(ada.fansly)).toBe(1), patient);
+  await onlyEmbedded();
   await settle();
 
   const sell = (message?: Message) =>
@@ -76,13 +84,10 @@ test('a sale that is told in every way is announced and booked once, and an equa
 }, 240_000);
 
 test('equal sales a minute apart are two, also when only toasts tell of them', async () => {
-  const { site, creators, embed, alerts, bookings } = await startWatched({ creators: 1 });
+  const { site, creators, onlyEmbedded, alerts, bookings } = await startWatched({ creators: 1 });
   const [ada] = creators as [AppCreator];
   const sam = site.world.addFan({ username: 'sam' });
-  // The window opens the creator's page by itself, and a load on top of that one would end it.
-  await settle();
-  await embed(ada, '/home');
-  await vi.waitFor(() => expect(site.sockets.count(ada.fansly)).toBe(1), patient);
+  await onlyEmbedded();
   for (const sales of [1, 2]) {
     site.sell({ creator: ada.fansly, fan: sam, cents: 1_500 }).toast();
     await settle();

@@ -61,9 +61,9 @@ export function createFanHistory(app: AppWindow, front: StoreApi<Front>): FanHis
         const reading = readFanCommerce(chat).finally(() => running.delete(key));
         running.set(key, reading);
         const data = await reading;
-        if (load !== newest) return;
         cache.set(key, data);
-        state.setState({ key, status: 'ready', data, error: '' });
+        // It shows also when a newer reading waits: Fansly is asked slowly, and one purchase causes several.
+        if (key === current) state.setState({ key, status: 'ready', data, error: '' });
       } catch (error) {
         if (load !== newest) return;
         const message = messageOf(error, 'Fansly earnings could not be loaded');
@@ -153,6 +153,7 @@ export function createFanHistory(app: AppWindow, front: StoreApi<Front>): FanHis
       return () => {
         stops.forEach((end) => end?.());
         stop();
+        current = '';
       };
     },
   };

@@ -58,8 +58,9 @@ test('the history follows the fan, not the spelling of their name, and never sho
   buyers.forEach((buy) => buy());
   buyers.forEach((buy) => buy());
   expect(getFanEarnings).toHaveBeenCalledTimes(5);
-  answers[4]!(earnings('222222222', 500));
+  answers[4]!(earnings('222222222', 900));
   await world.clock.pass(1);
+  expect(shown()).toMatchObject({ data: { totals: { totalCents: 900 } } });
   answers[5]!(earnings('222222222', 2_000));
   await world.clock.pass(1);
   expect(shown()).toMatchObject({ data: { totals: { totalCents: 2_000 } } });
