@@ -41,21 +41,29 @@ export function personAt(page: Page) {
         const seen = await page.run<string>('document.body?.innerText ?? ""');
         if (!seen.includes(text)) throw new Error(`"${text}" does not show in:\n${seen.slice(0, 3_000)}`);
       }, patient),
-    /** Goes on with the Tab key until the control with this name, or a name that begins so, has the keyboard. */
+    /**
+     * Goes with the Tab key to the next control with this name, or a name that begins so. Where none follows it goes
+     * back: past its last control the keyboard would leave the page.
+     */
     async tabTo(name: string) {
-      const exists = `[...document.querySelectorAll('${controls}')].some((one) =>
-        !one.disabled && one.checkVisibility({ visibilityProperty: true }) && (${isCalled})((${nameOf})(one), ${JSON.stringify(name)}))`;
-      await vi.waitUntil(() => page.run<boolean>(exists), patient);
+      const look = `(() => {
+        const focused = document.activeElement;
+        const isNamed = (one) => (${isCalled})((${nameOf})(one), ${JSON.stringify(name)});
+        const found = [...document.querySelectorAll('${controls}')].filter((one) =>
+          !one.disabled && one.checkVisibility({ visibilityProperty: true }) && isNamed(one));
+        const follows = (one) => focused.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_FOLLOWING;
+        return { focused: (${nameOf})(focused).slice(0, 40), isThere: isNamed(focused), exists: found.length > 0, isAhead: found.some(follows) };
+      })()`;
+      const lookRound = () =>
+        page.run<{ focused: string; isThere: boolean; exists: boolean; isAhead: boolean }>(look);
       const passed = new Set<string>();
-      const isThere = async () => {
-        const focused = await page.run<string>(`(${nameOf})(document.activeElement)`);
-        passed.add(focused.slice(0, 40));
-        return isCalled(focused, name);
-      };
       await vi.waitFor(async () => {
         for (let step = 0; step < 80; step++) {
-          if (await isThere()) return;
-          await press('Tab');
+          const { focused, isThere, exists, isAhead } = await lookRound();
+          if (isThere) return;
+          if (!exists) throw new Error(`There is no "${name}"`);
+          passed.add(focused);
+          await press('Tab', { shift: !isAhead });
         }
         throw new Error(`The Tab key does not lead to "${name}", but to: ${[...passed].join(' | ')}`);
       }, patient);

@@ -75,8 +75,9 @@ test('a new owner signs a creator in, sells a script to a fan and finds the sale
   await login.type(mira.password);
   await login.press('Enter');
   await me.sees('Fansly session detected.');
-  // Back out of the page, to the dialog around it.
-  await login.press('Tab', { shift: true });
+  // Back to the dialog around the page. Text reaches only the page that has the keyboard.
+  await window.focus();
+  await vi.waitUntil(() => window.run<boolean>('document.hasFocus()'), patient);
   await choose('Done, account is linked', 'Skip tour');
   const page = await fanslyPage(app);
   const inPage = personAt(page);

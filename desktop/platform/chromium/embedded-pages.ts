@@ -5,10 +5,11 @@ import type { WindowOptions } from '../platform.ts';
 import type { PageCommand } from './client/element-protocol.ts';
 import type { Frames } from './frames.ts';
 import type { ChromiumPage } from './page.ts';
-import type { InnerMessage, Pages } from './pages.ts';
+import type { InnerMessage, PageRequest, Pages } from './pages.ts';
 import type { ChromiumPartition } from './partition.ts';
 
 const DEFAULT_SIZE = { width: 1280, height: 900 };
+const ATTEMPTS = 3;
 
 const id = z.uuid();
 const embedRequest = z.object({ id, url: z.string(), partition: z.string().trim() });
@@ -61,21 +62,16 @@ export class EmbeddedPages {
     const settings = URL.canParse(url) ? this.options.embed({ url, partition }) : null;
     if (!settings || this.#pages.has(id)) return false;
 
-    const opening = this.pages
-      .open(this.frames, {
-        ...settings,
-        ...DEFAULT_SIZE,
-        kind: 'embedded',
-        id,
-        partition: this.partition(partition),
-        hear: (_page, { scope, channel, payload }) => {
-          if (scope === 'embedder') tell(app, id, 'page-message', { channel, payload });
-        },
-      })
-      .catch((error: Error) => {
-        console.warn(`[dovra] A page could not be embedded: ${error.message}`);
-        return null;
-      });
+    const opening = this.#open({
+      ...settings,
+      ...DEFAULT_SIZE,
+      kind: 'embedded',
+      id,
+      partition: this.partition(partition),
+      hear: (_page, { scope, channel, payload }) => {
+        if (scope === 'embedder') tell(app, id, 'page-message', { channel, payload });
+      },
+    });
     this.#pages.set(id, opening);
     const page = await opening;
     if (!page) return false;
@@ -89,6 +85,19 @@ export class EmbeddedPages {
     // The element hears of a failure by its event.
     page.load(url).catch(() => undefined);
     return true;
+  }
+
+  /** A machine that is busy may not get a page ready in time. Its element would stay empty for good. */
+  async #open(request: PageRequest & { id: string }): Promise<ChromiumPage | null> {
+    for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+      try {
+        return await this.pages.open(this.frames, request);
+      } catch (error) {
+        console.warn(`[dovra] A page could not be embedded: ${(error as Error).message}`);
+        if (!this.#pages.has(request.id)) break;
+      }
+    }
+    return null;
   }
 
   #remove(id: string) {
