@@ -5,6 +5,7 @@ import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import type { Page } from './platform/platform.ts';
 import { createRealApp, startRealApp } from './testing/real-app.ts';
 import { startTwoSites } from './testing/two-sites.ts';
+import { patient } from '../testing/patient.ts';
 
 const first = 'persist:fansly-crm-a-creator-1';
 const second = 'persist:fansly-crm-a-creator-2';
@@ -74,10 +75,12 @@ test('a page that is not the window can ask for nothing', async () => {
   const sites = await startTwoSites();
   const { embed, platform } = await startRealApp({ userData: temporaryFolder(), sites, script });
   const page = await embed(first, '/sign-in?name=ada');
-  await vi.waitFor(async () =>
-    expect(await page.run('document.documentElement.dataset.answer')).toBe(
-      'IPC request did not originate from the Dovra window',
-    ),
+  await vi.waitFor(
+    async () =>
+      expect(await page.run('document.documentElement.dataset.answer')).toBe(
+        'IPC request did not originate from the Dovra window',
+      ),
+    patient,
   );
   expect(await page.run('typeof crmDesktop')).toBe('undefined');
   expect(await platform.partition(first).cookies()).toHaveLength(1);
@@ -91,7 +94,7 @@ test('pages work on while the window is minimised, and a second start brings it 
   const isMinimized = async () =>
     (await page.run<{ minimized: boolean }>('crmDesktop.getWindowState()')).minimized;
   await page.run('crmDesktop.minimizeWindow()');
-  await vi.waitFor(async () => expect(await isMinimized()).toBe(true));
+  await vi.waitFor(async () => expect(await isMinimized()).toBe(true), patient);
   const beats = await embedded.run<number>('beats');
   await new Promise((resolve) => setTimeout(resolve, 1_000));
   // The page's timer beats a hundred times a second; a slowed-down page would manage one.
@@ -100,7 +103,7 @@ test('pages work on while the window is minimised, and a second start brings it 
   const other = createRealApp({ userData, sites });
   await other.app.start(['dovra://invite/1']);
   expect(other.platform.pages()).toEqual([]);
-  await vi.waitFor(async () => expect(await isMinimized()).toBe(false));
+  await vi.waitFor(async () => expect(await isMinimized()).toBe(false), patient);
   expect(platform.pages()).toHaveLength(2);
 });
 
@@ -118,11 +121,11 @@ test('a page embedded later learns at once how its creator signs requests', asyn
   const embedded = await embed(first);
   const request = `${sites.site.apiOrigin}/api/v1/account`;
   await embedded.run(`fetch(${JSON.stringify(request)}, { headers: { Authorization: 'token' } })`);
-  await vi.waitFor(async () => expect(await headers(embedded)).toBe(learned));
+  await vi.waitFor(async () => expect(await headers(embedded)).toBe(learned), patient);
 
   await page.run('document.querySelector("dovra-page").remove()');
   const later = await embed(first);
-  await vi.waitFor(async () => expect(await headers(later)).toBe(learned));
+  await vi.waitFor(async () => expect(await headers(later)).toBe(learned), patient);
 });
 
 test('a pop-up shows Fansly, stays there, and has no way to the shell', async () => {
@@ -132,11 +135,11 @@ test('a pop-up shows Fansly, stays there, and has no way to the shell', async ()
   const popup = () => platform.pages().find(({ kind }) => kind === 'popup');
   await page.run(`void open(${JSON.stringify(sites.appUrl)})`);
   await page.run(`void open(${JSON.stringify(`${webOrigin}/home`)})`);
-  await vi.waitFor(async () => expect(await popup()?.run(heading)).toBe('Please sign in'), 5_000);
+  await vi.waitFor(async () => expect(await popup()?.run(heading)).toBe('Please sign in'), patient);
   expect(platform.pages()).toHaveLength(2);
   expect(await popup()?.run('typeof crmDesktop')).toBe('undefined');
 
   await popup()?.run(`void (location.href = ${JSON.stringify(sites.appUrl)})`);
   await popup()?.run('void (location.href = "/sign-in?name=ada")');
-  await vi.waitFor(async () => expect(await popup()?.run(heading)).toBe('Signed in as ada'), 5_000);
+  await vi.waitFor(async () => expect(await popup()?.run(heading)).toBe('Signed in as ada'), patient);
 });

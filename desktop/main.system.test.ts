@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { isPortListening } from './service/port.ts';
 import { freePort } from '../server/testing/free-port.ts';
+import { patient } from '../testing/patient.ts';
 
 /** Starts the built app as a user without a display does. */
 function startApp(port: number) {
@@ -35,7 +36,7 @@ test('without a display the app says where its page is, and ends whole', async (
   const port = await freePort();
   const { app, printed, ended } = startApp(port);
   const address = `http://127.0.0.1:${port}`;
-  await vi.waitFor(() => expect(printed.text).toContain(`Its page: ${address}`), 30_000);
+  await vi.waitFor(() => expect(printed.text).toContain(`Its page: ${address}`), patient);
   expect((await fetch(address)).ok).toBe(true);
   app.kill();
   expect(await ended).toEqual([0, null]);

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { startAppOnFansly } from '../testing/fansly-site/app.ts';
+import { patient } from '../testing/patient.ts';
 
 test('the window has messages sent in the page of the right creator, or in none', async () => {
   const { site, window, creators, embed } = await startAppOnFansly({
@@ -17,7 +18,7 @@ test('the window has messages sent in the page of the right creator, or in none'
   const page = await embed(ada!, `/messages/${chats[0]!.groupId}`);
   await vi.waitFor(
     async () => expect(await page.run('document.body.innerText')).toContain('@fan-of'),
-    10_000,
+    patient,
   );
   const staged = { text: 'Hi there', stageMode: 'quick' };
   expect(await ask('stageFanslyComposer', eve!.partition, staged, eve!.id)).toEqual({
@@ -25,7 +26,7 @@ test('the window has messages sent in the page of the right creator, or in none'
     reason: 'no_webview',
   });
   expect(await ask('stageFanslyComposer', ada!.partition, staged, ada!.id)).toMatchObject({ ok: true });
-  await vi.waitFor(() => expect(said()).toEqual([['Hi there'], []]));
+  await vi.waitFor(() => expect(said()).toEqual([['Hi there'], []]), patient);
 
   const reply = (creator: number, index: number) => ({
     creatorId: creator,
@@ -36,7 +37,7 @@ test('the window has messages sent in the page of the right creator, or in none'
   });
   await vi.waitFor(
     async () => expect(await ask('sendOndiAction', reply(ada!.id, 0))).toMatchObject({ ok: true }),
-    30_000,
+    patient,
   );
   expect(await ask('sendOndiAction', reply(eve!.id, 1))).toEqual({
     ok: false,

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { WebviewSnapshot } from '../shared/fansly/host-messages.ts';
 import type { PagePurchaseSignal } from '../shared/fansly/purchase-text.ts';
 import { startAppOnFansly, type AppCreator, type AppOnFansly } from '../testing/fansly-site/app.ts';
+import { patient } from '../testing/patient.ts';
 
 /** What the app window is told of a creator's page. */
 const snapshotOf = ({ window }: AppOnFansly, { partition }: AppCreator) =>
@@ -37,13 +38,13 @@ test('the window learns whose page it is, what is unread and whose chat is open'
           activeChatName: 'ada B',
           activeChatIdentityVerified: true,
         }),
-      15_000,
+      patient,
     );
     await app.embed(creator, '/messages');
     await vi.waitFor(
       async () =>
         expect(await snapshotOf(app, creator)).toMatchObject({ isChatOpen: false, activeChatGroupId: '' }),
-      5_000,
+      patient,
     );
   }
 });
@@ -54,7 +55,7 @@ test('requests start 1.5 s apart, and a pause that Fansly asks for outlasts a re
   const [creator] = creators;
   const asked = () => site.log.fromApp().filter(({ method }) => method === 'GET');
   await app.embed(creator!, '/messages');
-  await vi.waitFor(() => expect(asked().length).toBeGreaterThanOrEqual(2), 10_000);
+  await vi.waitFor(() => expect(asked().length).toBeGreaterThanOrEqual(2), patient);
   const [first, second] = asked();
   // The first one may have been longer on its way.
   expect(second!.time - first!.time).toBeGreaterThan(1_200);
@@ -69,7 +70,7 @@ test('requests start 1.5 s apart, and a pause that Fansly asks for outlasts a re
   await app.embed(creator!, '/messages');
   await vi.waitFor(
     () => expect(site.log.to('/messaging/groups', { method: 'GET', fromApp: true })).toHaveLength(1),
-    10_000,
+    patient,
   );
   site.faults.clear();
   const before = asked().length;
@@ -120,17 +121,17 @@ test('a toast and a rise of the balance are reported once each, and what a fan w
   const page = await embed(creator, `/messages/${chat.groupId}`);
   await vi.waitFor(
     async () => expect(await page.run('document.body.innerText')).toContain('$100.00'),
-    10_000,
+    patient,
   );
   // The first balance that is seen only counts as known.
   await new Promise((resolve) => setTimeout(resolve, 1_500));
 
   for (const text of ['Sam has purchased your media for $500', '$900']) site.world.write(chat, sam, text);
-  await vi.waitFor(async () => expect(await page.run('document.body.innerText')).toContain('$900'), 10_000);
+  await vi.waitFor(async () => expect(await page.run('document.body.innerText')).toContain('$900'), patient);
   const sale = site.sell({ creator: creator.fansly, fan: sam, cents: 1_234_56 });
   sale.toast();
   sale.balance();
-  await vi.waitFor(() => expect(reports).toHaveLength(2), 10_000);
+  await vi.waitFor(() => expect(reports).toHaveLength(2), patient);
   await new Promise((resolve) => setTimeout(resolve, 1_500));
   expect(reports).toEqual(
     expect.arrayContaining([

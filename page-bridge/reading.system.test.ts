@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { startAppOnFansly } from '../testing/fansly-site/app.ts';
 import { priced } from '../testing/fansly-site/creator.ts';
+import { patient } from '../testing/patient.ts';
 
 test("the window gets the vault, a fan's purchases with pictures, and all that the chats have sold", async () => {
   const { site, creators, window, embed } = await startAppOnFansly();
@@ -55,7 +56,7 @@ test('fans are shown with what they have spent, and a purchase changes it', asyn
               ['Sam', tier, '17px'],
               ['Sam', tier, '18px'],
             ]),
-          30_000,
+          patient,
         );
       await shows('BUYER');
       site.sell({ creator: fansly, fan: sam, cents: 9_000 }).everywhere();
@@ -63,7 +64,7 @@ test('fans are shown with what they have spent, and a purchase changes it', asyn
       await page.run(`void document.querySelector('a[href="/home"]').click()`);
       await vi.waitFor(
         async () => expect(await page.run(`document.querySelector('.dovra-fan-spend-tag')`)).toBeNull(),
-        10_000,
+        patient,
       );
     }),
   );

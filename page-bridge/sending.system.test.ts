@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Look } from '../testing/fansly-site/creator.ts';
 import { openChats, type OpenChat } from './testing/open-chat.ts';
+import { patient } from '../testing/patient.ts';
 
 const looks: Partial<Look>[] = [
   { delayMs: 900 },
@@ -83,7 +84,7 @@ test('what Fansly makes of a message is told as it was, and nothing of it stays 
   site.faults.answer('/message', { method: 'POST', status: 500, times: 1 });
   expect(await send(chat, 'Refused')).toEqual({ ...unproved, received: [] });
   expect(await chat.stage({ text: 'Text alone', stageMode: 'quick' })).toMatchObject({ ok: true });
-  await vi.waitFor(() => expect(chat.received().at(-1)).toEqual(['Text alone']));
+  await vi.waitFor(() => expect(chat.received().at(-1)).toEqual(['Text alone']), patient);
 });
 
 test('a message survives a page that hangs, and goes to nobody when another chat is opened', async () => {
@@ -99,7 +100,7 @@ test('a message survives a page that hangs, and goes to nobody when another chat
 
   const kim = site.world.openChat(chat.fansly, site.world.addFan({ username: 'kim', displayName: 'Kim' }));
   const forSam = send(chat, 'For Sam alone');
-  await vi.waitUntil(() => page.run<boolean>('document.body.innerText.includes("Media Vault")'), 15_000);
+  await vi.waitUntil(() => page.run<boolean>('document.body.innerText.includes("Media Vault")'), patient);
   await page.run(`document.querySelector('a[href="/messages/${kim.groupId}"]').click()`);
   expect(await forSam).toEqual({ ok: false, reason: 'chat_changed', received: [] });
   expect(kim.messages).toEqual([]);

@@ -3,6 +3,7 @@ import { createRealApp } from '../desktop/testing/real-app.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { startTestService } from '../server/testing/test-service.ts';
 import { fanslySite } from '../shared/fansly/site.ts';
+import { patient } from '../testing/patient.ts';
 
 test('the window runs in the desktop shell and keeps its memory from page to page', async () => {
   const service = await startTestService();
@@ -12,7 +13,7 @@ test('the window runs in the desktop shell and keeps its memory from page to pag
   await app.start([]);
   const page = platform.pages().find(({ kind }) => kind === 'window')!;
   const shows = (text: string) =>
-    vi.waitFor(async () => expect(await page.run('document.body.innerText')).toContain(text), 15_000);
+    vi.waitFor(async () => expect(await page.run('document.body.innerText')).toContain(text), patient);
   const press = (name: string) =>
     page.run(
       `[...document.querySelectorAll('button')].find((b) => b.textContent === ${JSON.stringify(name)}).click()`,

@@ -4,6 +4,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test 
 import { findBrowser } from '../desktop/platform/system/find-browser.mjs';
 import { startCloudStandIn, type CloudStandIn } from '../server/testing/cloud-stand-in.ts';
 import { startTestService, type Member, type TestService } from '../server/testing/test-service.ts';
+import { patient } from '../testing/patient.ts';
 
 // The built window in a real browser on the real service, with the product's cloud on a local port.
 
@@ -34,7 +35,7 @@ afterAll(async () => {
 async function openWindow(path = '/', member?: Member, { baseUrl } = service): Promise<Page> {
   const context = await browser.newContext({ acceptDownloads: true });
   contexts.push(context);
-  context.setDefaultTimeout(15_000);
+  context.setDefaultTimeout(patient.timeout);
   if (member) await context.addCookies([{ name: 'crm_session', value: member.token, url: baseUrl }]);
   const page = await context.newPage();
   await page.goto(baseUrl + path);

@@ -9,6 +9,7 @@
 import { vi } from 'vitest';
 import type { ChromiumPage } from '../desktop/platform/chromium/page.ts';
 import type { Page } from '../desktop/platform/platform.ts';
+import { patient } from './patient.ts';
 
 const keys = { Enter: 13, Tab: 9, Escape: 27, ' ': 32, ArrowDown: 40, ArrowUp: 38 };
 const texts: Partial<Record<keyof typeof keys, string>> = { Enter: '\r', ' ': ' ' };
@@ -20,8 +21,6 @@ const nameOf = `(one) => !one.matches('${controls}') ? '' : (one.getAttribute('a
 
 /** Signs and counts may stand before the name, on lines of their own. Runs in the page too. */
 const isCalled = (text: string, name: string) => text.split('\n').some((line) => line.startsWith(name));
-
-const patient = { timeout: 60_000, interval: 100 };
 
 export function personAt(page: Page) {
   const { session } = page as ChromiumPage;

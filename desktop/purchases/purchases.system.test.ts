@@ -4,8 +4,7 @@ import type { Page } from '../platform/platform.ts';
 import { type AppCreator, startAppOnFansly } from '../../testing/fansly-site/app.ts';
 import { priced } from '../../testing/fansly-site/creator.ts';
 import type { Message } from '../../testing/fansly-site/records.ts';
-
-const patient = { timeout: 60_000, interval: 200 };
+import { patient } from '../../testing/patient.ts';
 
 const noteAlerts = 'void (window.alerts = [], crmDesktop.onPurchaseAlert((alert) => alerts.push(alert)))';
 

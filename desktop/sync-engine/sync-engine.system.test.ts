@@ -3,6 +3,7 @@ import { localDay } from '../../shared/clock.ts';
 import type { SyncRound } from '../../shared/desktop-bridge.ts';
 import type { Page } from '../platform/platform.ts';
 import { type AppOnFansly, startAppOnFansly } from '../../testing/fansly-site/app.ts';
+import { patient } from '../../testing/patient.ts';
 
 const DAY = 86_400_000;
 
@@ -53,7 +54,7 @@ test('the first round stores each day of two creators to the cent, and moves nob
   expect(moved).not.toHaveBeenCalled();
   await vi.waitFor(
     () => expect(platform.pages().filter(({ kind }) => kind === 'hidden')).toEqual([]),
-    60_000,
+    patient,
   );
 }, 180_000);
 

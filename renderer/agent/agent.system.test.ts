@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startCloudStandIn } from '../../server/testing/cloud-stand-in.ts';
 import { startAppOnFansly } from '../../testing/fansly-site/app.ts';
+import { patient } from '../../testing/patient.ts';
 
 // The whole way of a message: from the fan on the site through page, shell and service to the model, and back.
 
@@ -44,7 +45,7 @@ async function startAgent() {
     return chat;
   }
   const shows = (text: string) =>
-    vi.waitFor(async () => expect(await window.run('document.body.innerText')).toContain(text), 40_000);
+    vi.waitFor(async () => expect(await window.run('document.body.innerText')).toContain(text), patient);
   const press = async (name: string) => {
     await shows(name);
     await window.run(`[...document.querySelectorAll('button')]
@@ -99,9 +100,9 @@ test('in automatic mode it answers by itself, but never a minor, a complaint or 
   await embed(creator, '/home');
   const look = () => window.run(`window.dispatchEvent(new Event('focus'))`);
   await look();
-  await vi.waitFor(() => expect(sentTo(glad)).toEqual(['missed you today']), 60_000);
+  await vi.waitFor(() => expect(sentTo(glad)).toEqual(['missed you today']), patient);
   const delivered = () => service.db.value("SELECT COUNT(*) FROM ai_agent_drafts WHERE status = 'sent'");
-  await vi.waitFor(() => expect(delivered()).toBe(1), 60_000);
+  await vi.waitFor(() => expect(delivered()).toBe(1), patient);
   expect([sentTo(minor), sentTo(angry)]).toEqual([[], []]);
 
   await press('Ondi AI');

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBrowser } from '../../desktop/platform/system/find-browser.mjs';
 import { fakeClock } from '../../server/testing/fake-clock.ts';
 import { startTestService, type Member, type TestService } from '../../server/testing/test-service.ts';
+import { patient } from '../../testing/patient.ts';
 
 // Every screen tells the same of the same money, and tells it as it comes in.
 
@@ -46,7 +47,7 @@ const open = (page: Page, name: string) =>
 
 test('sales show at once and are the same to the cent on every screen', async () => {
   const context = await browser.newContext({ acceptDownloads: true });
-  context.setDefaultTimeout(15_000);
+  context.setDefaultTimeout(patient.timeout);
   await context.addCookies([{ name: 'crm_session', value: owner.token, url: service.baseUrl }]);
   const page = await context.newPage();
   await page.goto(service.baseUrl);
@@ -112,7 +113,7 @@ test('a manager sees the assigned creator’s figures under that creator’s nam
   const bea = service.creator(owner.agencyId, 'bea');
   const manager = service.member(owner.agencyId, 'manager', [bea]);
   const context = await browser.newContext();
-  context.setDefaultTimeout(15_000);
+  context.setDefaultTimeout(patient.timeout);
   await context.addCookies([{ name: 'crm_session', value: manager.token, url: service.baseUrl }]);
   const page = await context.newPage();
   await page.goto(service.baseUrl);

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { type AppOnFansly, startAppOnFansly } from '../../testing/fansly-site/app.ts';
 import { personAt } from '../../testing/person.ts';
+import { patient } from '../../testing/patient.ts';
 
-const patient = { timeout: 60_000, interval: 100 };
 const password = 'a long enough passphrase';
 
 /** The Fansly page in the window: the one to sign in on, or the creator's own. */

@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { type AppOnFansly, startAppOnFansly } from '../../testing/fansly-site/app.ts';
-
-const patient = { timeout: 60_000, interval: 200 };
+import { patient } from '../../testing/patient.ts';
 
 /** The window and the creators' pages in it, as somebody at work uses them. */
 function worker({ window, platform }: AppOnFansly) {

@@ -5,7 +5,7 @@
  *     const chat = site.world.openChat(ada.fansly, site.world.addFan({ username: 'sam' }));
  *     const page = await embed(ada, `/messages/${chat.groupId}`);
  */
-import { onTestFinished } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 import { fanslySite } from '../../shared/fansly/site.ts';
 import { createRealApp } from '../../desktop/testing/real-app.ts';
 import type { Page, Platform } from '../../desktop/platform/platform.ts';
@@ -19,6 +19,7 @@ import {
 import { type FakeClock, fakeClock } from '../../server/testing/fake-clock.ts';
 import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
 import bridge from '../../page-bridge/main.ts?script';
+import { patient } from '../patient.ts';
 import type { Creator, Look } from './creator.ts';
 import { signIn } from './sign-in.ts';
 import { type FanslyStandIn, startFanslySite } from './site.ts';
@@ -101,6 +102,9 @@ export async function startAppOnFansly(options: Options = {}): Promise<AppOnFans
       return { id, partition, fansly };
     }),
   );
+  // The first load must have ended, or it could end the next one.
+  const hasLoaded = `location.href.startsWith('${service.baseUrl}') && document.readyState === 'complete'`;
+  await vi.waitUntil(() => window.run<boolean>(hasLoaded), patient);
   await window.run(`void (document.cookie = 'crm_session=${owner.token}; path=/')`);
   await window.load(screens ? service.baseUrl : `${service.baseUrl}/?marketingPreview`);
 

@@ -2,9 +2,10 @@ import { expect, test, vi } from 'vitest';
 import type { Page } from '../../desktop/platform/platform.ts';
 import { startAppOnFansly } from './app.ts';
 import type { Look } from './creator.ts';
+import { patient } from '../patient.ts';
 
 const shows = (page: Page, text: string) =>
-  vi.waitFor(async () => expect(await page.run('document.body.innerText')).toContain(text), 5_000);
+  vi.waitFor(async () => expect(await page.run('document.body.innerText')).toContain(text), patient);
 
 /** Clicks as a user does, on the smallest element with the text or on what the expression finds. */
 async function click(page: Page, target: string) {
@@ -15,7 +16,7 @@ async function click(page: Page, target: string) {
     const box = ${find}?.getBoundingClientRect();
     return box ? { x: box.left + box.width / 2, y: box.top + box.height / 2 } : null;
   })()`;
-  const { x, y } = await vi.waitUntil(() => page.run<{ x: number; y: number } | null>(middle), 5_000);
+  const { x, y } = await vi.waitUntil(() => page.run<{ x: number; y: number } | null>(middle), patient);
   await page.click(x, y);
 }
 
@@ -72,11 +73,12 @@ test('whatever the page is made of, a user can send a priced picture', async () 
     await type('15');
     if (priceIn === 'permissions') await click(page, 'Save');
     if (priceIn === 'upload') await click(page, 'Upload');
-    await vi.waitFor(async () =>
-      expect(await page.run(`document.querySelector('img[width="48"]') !== null`)).toBe(true),
+    await vi.waitFor(
+      async () => expect(await page.run(`document.querySelector('img[width="48"]') !== null`)).toBe(true),
+      patient,
     );
     await click(page, 'Send');
-    await vi.waitFor(() => expect(chat.messages).toHaveLength(1), 5_000);
+    await vi.waitFor(() => expect(chat.messages).toHaveLength(1), patient);
     const sent = fansly.media.find(({ id }) => id === chat.messages[0]!.attachments[0]?.contentId);
     expect(sent?.permissions.permissionFlags[0]?.price).toBe(15_000);
   }
@@ -102,15 +104,15 @@ test('loads fail, answers are lost and sessions end to order', async () => {
     field.dispatchEvent(new Event('input'));
   })()`);
   await click(page, 'Send');
-  await vi.waitFor(() => expect(chat.messages).toHaveLength(1), 5_000);
+  await vi.waitFor(() => expect(chat.messages).toHaveLength(1), patient);
   expect(site.log.to('/message', { method: 'POST' })).toMatchObject([
     { status: null, body: { content: 'Hi' } },
   ]);
 
   fansly.endSession({ revivedByHome: true });
-  await vi.waitFor(async () => expect(await path()).toBe('/login'), 5_000);
+  await vi.waitFor(async () => expect(await path()).toBe('/login'), patient);
   await embed(creator, '/messages');
-  await vi.waitFor(async () => expect(await path()).toBe('/login'), 5_000);
+  await vi.waitFor(async () => expect(await path()).toBe('/login'), patient);
   await embed(creator, '/home');
   await shows(page, 'Welcome back');
 });

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { clickWindow, openWindow, serve, startPlatform } from '../testing/test-platform.ts';
+import { patient } from '../../../testing/patient.ts';
 
 const countClicks = '<script>clicks = 0; addEventListener("click", () => (clicks += 1))</script>';
 
@@ -36,7 +37,7 @@ test('what the app page shows above an embedded page takes the clicks there, and
   const window = await openWindow(platform, url('app'));
   const embedded = await vi.waitUntil(
     () => window.embeddedPages().find((page) => page.url.endsWith('/page')),
-    10_000,
+    patient,
   );
 
   /** Which of the two pages gets a click at that point. */
@@ -52,7 +53,6 @@ test('what the app page shows above an embedded page takes the clicks there, and
     return 'nobody';
   }
 
-  await vi.waitFor(async () => expect(await target(500, 350)).toBe('page'), 5_000);
   const points: [string, number, number, 'app' | 'page'][] = [
     ['beside the page', 50, 50, 'app'],
     ['a panel over the page', 800, 150, 'app'],
@@ -63,11 +63,14 @@ test('what the app page shows above an embedded page takes the clicks there, and
     ['what the list has scrolled out of sight', 150, 585, 'page'],
     ['an element below the page', 350, 350, 'page'],
   ];
-  for (const [what, x, y, expected] of points) expect(await target(x, y), what).toBe(expected);
+  // The page may have taken its place before the rest of the document arrived.
+  await vi.waitFor(async () => {
+    for (const [what, x, y, expected] of points) expect(await target(x, y), what).toBe(expected);
+  }, patient);
 
   await window.page.run('modal.showModal()');
-  await vi.waitFor(async () => expect(await target(200, 200)).toBe('app'), 5_000);
+  await vi.waitFor(async () => expect(await target(200, 200)).toBe('app'), patient);
   await window.page.run('modal.close(); document.querySelector("dovra-page").style.left = "300px"');
-  await vi.waitFor(async () => expect(await target(950, 350)).toBe('page'), 5_000);
+  await vi.waitFor(async () => expect(await target(950, 350)).toBe('page'), patient);
   expect(await target(200, 350)).toBe('app');
 });

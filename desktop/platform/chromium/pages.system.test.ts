@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
 import type { PageGuard, PlatformEvents } from '../platform.ts';
 import { open, openWindow, serve, startPlatform } from '../testing/test-platform.ts';
+import { patient } from '../../../testing/patient.ts';
 
 const html = { 'content-type': 'text/html' };
 
@@ -28,36 +29,39 @@ test('the element of an embedded page speaks with its page', async () => {
   const app = window.page;
   await vi.waitFor(
     async () => expect(await app.run('heard.some(([name]) => name === "page-load")')).toBe(true),
-    10_000,
+    patient,
   );
 
   await app.run('page.send("greet", { name: "Ada" })');
   expect(await app.run('page.run("2 + 3")')).toBe(5);
   await expect(app.run('page.run("missing()")')).rejects.toThrow('missing is not defined');
-  await vi.waitFor(async () =>
-    expect(await app.run('heard')).toEqual(
-      expect.arrayContaining([
-        ['page-navigate', { url: url('page', '/page'), withinPage: false }],
-        ['page-ready', { url: url('page', '/page') }],
-        ['page-title', { title: 'Page' }],
-        ['page-message', { channel: 'greeted', payload: [{ name: 'Ada' }, 7] }],
-      ]),
-    ),
+  await vi.waitFor(
+    async () =>
+      expect(await app.run('heard')).toEqual(
+        expect.arrayContaining([
+          ['page-navigate', { url: url('page', '/page'), withinPage: false }],
+          ['page-ready', { url: url('page', '/page') }],
+          ['page-title', { title: 'Page' }],
+          ['page-message', { channel: 'greeted', payload: [{ name: 'Ada' }, 7] }],
+        ]),
+      ),
+    patient,
   );
 
   await app.run(`page.load("${url('page', '/other')}")`);
-  await vi.waitFor(async () =>
-    expect(await app.run('[page.url, page.pageTitle]')).toEqual([url('page', '/other'), 'Other']),
+  await vi.waitFor(
+    async () => expect(await app.run('[page.url, page.pageTitle]')).toEqual([url('page', '/other'), 'Other']),
+    patient,
   );
   await app.run('page.goBack()');
-  await vi.waitFor(async () => expect(await app.run('page.pageTitle')).toBe('Page'));
+  await vi.waitFor(async () => expect(await app.run('page.pageTitle')).toBe('Page'), patient);
 
   const [page] = window.embeddedPages();
   await app.run('document.body.append(page)');
   await app.run('page.run("1")');
   expect(window.embeddedPages()).toEqual([page]);
   await app.run('page.remove()');
-  await vi.waitFor(() => expect(page?.alive).toBe(false));
+  await vi.waitFor(() => expect(page?.alive).toBe(false), patient);
 });
 
 test('a message comes from the top document of the page that it names, or not at all', async () => {
@@ -89,11 +93,13 @@ test('a message comes from the top document of the page that it names, or not at
   await page.load(url('page', '/page'));
 
   const from = ['hidden', new URL(url('page')).origin, url('page', '/page')];
-  await vi.waitFor(() =>
-    expect(heard).toEqual([
-      ['/page', ...from],
-      ['Refused', ...from],
-    ]),
+  await vi.waitFor(
+    () =>
+      expect(heard).toEqual([
+        ['/page', ...from],
+        ['Refused', ...from],
+      ]),
+    patient,
   );
   // The page itself finds neither the script's line nor anything else of the platform.
   expect(await page.run('[typeof pageHost, typeof dovraLink, typeof dovraLinkEnd]')).toEqual(
@@ -130,8 +136,8 @@ test('a page goes only where its guard lets it, and so do its pop-ups', async ()
   platform.on('page-created', (event) => created.push(event));
   await page.run(`open(${JSON.stringify(url('evil'))}); undefined`);
   await page.run(`popup = open(${JSON.stringify(url('page', '/page'))}); undefined`);
-  const popup = await vi.waitUntil(() => created[0]?.page, 10_000);
-  await vi.waitFor(() => expect(popup.title).toBe('Page'));
+  const popup = await vi.waitUntil(() => created[0]?.page, patient);
+  await vi.waitFor(() => expect(popup.title).toBe('Page'), patient);
   expect(popup).toMatchObject({ kind: 'popup', partition: page.partition });
   await popup.run(
     `opener.postMessage('hello', '*'); location.href = ${JSON.stringify(url('evil'))}; undefined`,
@@ -139,15 +145,15 @@ test('a page goes only where its guard lets it, and so do its pop-ups', async ()
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(await popup.run('document.title')).toBe('Page');
   await popup.run('close()').catch(() => undefined);
-  await vi.waitFor(() => expect(popup.alive).toBe(false), 5_000);
+  await vi.waitFor(() => expect(popup.alive).toBe(false), patient);
   expect(created).toHaveLength(1);
 
   // Several at once, one of which is sent elsewhere when its guard has only just come.
   await page.run("open('/later'); open('/page'); open('/page'); undefined");
-  await vi.waitFor(() => expect(created).toHaveLength(4), 10_000);
+  await vi.waitFor(() => expect(created).toHaveLength(4), patient);
   const popups = () => platform.pages().filter(({ kind }) => kind === 'popup');
   const there = url('page', '/page');
-  await vi.waitFor(() => expect(popups().map((one) => one.url)).toEqual([there, there]), 5_000);
+  await vi.waitFor(() => expect(popups().map((one) => one.url)).toEqual([there, there]), patient);
 });
 
 test("an observer sees a page's answers, socket messages and request headers", async () => {
@@ -186,7 +192,7 @@ test("an observer sees a page's answers, socket messages and request headers", a
     await (await fetch('/api', { headers: { 'X-Own': 'secret' } })).text();
     new WebSocket('ws://127.0.0.1:${port}/');
   })()`);
-  await vi.waitFor(() => expect(seen).toHaveLength(3));
+  await vi.waitFor(() => expect(seen).toHaveLength(3), patient);
   sockets.close();
   for (const client of sockets.clients) client.terminate();
   const response = {
@@ -271,7 +277,7 @@ test('a message to a page that has yet to load is kept for its script, or taken 
   page.send('say', 'taken back')();
   page.send('say', 'last');
   await page.load(url('page'));
-  await vi.waitFor(() => expect(heard).toContain('last'));
+  await vi.waitFor(() => expect(heard).toContain('last'), patient);
   expect(heard).toEqual(['kept', 'last']);
 });
 
@@ -284,7 +290,7 @@ test('an embedded page may copy, may not ask for permissions, and asks questions
   const window = await openWindow(await startPlatform(), url('app'));
   const page = await vi.waitUntil(
     () => window.embeddedPages().find((one) => one.url.endsWith('/page')),
-    10_000,
+    patient,
   );
   expect(await page.run('navigator.clipboard.writeText("copied").then(() => "copied")')).toBe('copied');
   expect(await page.run('Notification.requestPermission()')).toBe('denied');
@@ -298,7 +304,7 @@ test('an embedded page may copy, may not ask for permissions, and asks questions
   })()`;
   const text = await vi.waitUntil(
     async () => (await window.host.session.send('Runtime.evaluate', { expression })).result.value as string,
-    5_000,
+    patient,
   );
   expect(text).toContain(new URL(url('page')).host);
   expect(await answer).toBe(true);
@@ -323,5 +329,5 @@ test('an embedded page is seen through a veil over the window', async () => {
       return canvas.getImageData(0, 0, 1, 1).data.slice(0, 3).join();
     })()`);
   };
-  await vi.waitFor(async () => expect(await middle()).toMatch(/^12[78],0,0$/), 10_000);
+  await vi.waitFor(async () => expect(await middle()).toMatch(/^12[78],0,0$/), patient);
 });

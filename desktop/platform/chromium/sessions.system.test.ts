@@ -6,6 +6,7 @@ import type { Cookie } from '../platform.ts';
 import { findBrowser } from '../system/find-browser.mjs';
 import { open, serve, startPlatform } from '../testing/test-platform.ts';
 import { startBrowser } from './browser-process.ts';
+import { patient } from '../../../testing/patient.ts';
 
 const cookie = (change: Partial<Cookie>): Cookie => ({
   name: 'session',
@@ -60,7 +61,7 @@ test('what was flushed outlives the death of the browser, and the next start fin
   const changed = vi.fn();
   page.partition?.on('cookies-changed', changed);
   await page.load(url('page'));
-  await vi.waitFor(() => expect(changed).toHaveBeenCalled());
+  await vi.waitFor(() => expect(changed).toHaveBeenCalled(), patient);
   await page.partition?.flush();
   expect(await page.partition?.cookies()).toHaveLength(1);
 
@@ -116,8 +117,8 @@ test('the size of the caches is known, and they can be emptied without signing a
   });
   await page.load(url('page'));
   const session = platform.partition('persist:a');
-  await vi.waitFor(async () => expect(await session.cacheSize()).toBeGreaterThan(400_000), 5_000);
+  await vi.waitFor(async () => expect(await session.cacheSize()).toBeGreaterThan(400_000), patient);
   await session.clear(['http-cache', 'code-cache']);
-  await vi.waitFor(async () => expect(await session.cacheSize()).toBeLessThan(100_000), 5_000);
+  await vi.waitFor(async () => expect(await session.cacheSize()).toBeLessThan(100_000), patient);
   expect(await session.cookies()).toHaveLength(1);
 });

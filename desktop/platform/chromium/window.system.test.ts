@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../../../server/testing/temporary-folder.ts';
 import type { WindowState } from '../platform.ts';
 import { clickWindow, open, openWindow, serve, startPlatform } from '../testing/test-platform.ts';
+import { patient } from '../../../testing/patient.ts';
 
 test('a window that may not close is kept out of sight with its pages, until it may', async () => {
   const url = await serve({ '/': '<title>App</title>' });
@@ -20,7 +21,7 @@ test('a window that may not close is kept out of sight with its pages, until it 
   window.on('state-changed', (state) => states.push(state));
 
   await window.close();
-  await vi.waitFor(() => expect(window.state).toMatchObject({ visible: false, minimized: true }));
+  await vi.waitFor(() => expect(window.state).toMatchObject({ visible: false, minimized: true }), patient);
   expect([window.open, window.page.alive, hidden.alive]).toEqual([true, true, true]);
   await window.focus();
   expect(window.state).toEqual({ visible: true, minimized: false, fullscreen: false });
@@ -36,8 +37,9 @@ test('a window that may not close is kept out of sight with its pages, until it 
   const lost = vi.fn();
   platform.on('lost', lost);
   await window.close();
-  await vi.waitFor(() =>
-    expect([window.open, window.page.alive, hidden.alive]).toEqual([false, false, false]),
+  await vi.waitFor(
+    () => expect([window.open, window.page.alive, hidden.alive]).toEqual([false, false, false]),
+    patient,
   );
   await platform.close();
   expect(lost).not.toHaveBeenCalled();
@@ -59,19 +61,22 @@ test('a reload or a crash gives a fresh app page, and leaves hidden pages alone'
     height: 600,
     guard: open,
   });
-  const before = await vi.waitUntil(() => window.embeddedPages()[0], 10_000);
+  const before = await vi.waitUntil(() => window.embeddedPages()[0], patient);
 
   await window.page.run('window.old = true');
   await window.host.session.send('Page.reload');
-  await vi.waitFor(async () => expect(await window.page.run('typeof old')).toBe('undefined'), 5_000);
-  const after = await vi.waitUntil(() => window.embeddedPages().find((page) => page !== before), 10_000);
-  await vi.waitFor(() => expect(after.url).toBe(url('page', '/page')));
+  await vi.waitFor(async () => expect(await window.page.run('typeof old')).toBe('undefined'), patient);
+  const after = await vi.waitUntil(() => window.embeddedPages().find((page) => page !== before), patient);
+  await vi.waitFor(() => expect(after.url).toBe(url('page', '/page')), patient);
   expect([before.alive, hidden.alive]).toEqual([false, true]);
   expect(window.embeddedPages()).toEqual([after]);
 
   window.page.session.send('Page.crash').catch(() => undefined);
-  await vi.waitFor(() => expect(window.embeddedPages()).not.toContain(after), 5_000);
-  await vi.waitUntil(() => window.embeddedPages().find(({ url: at }) => at === url('page', '/page')), 10_000);
+  await vi.waitFor(() => expect(window.embeddedPages()).not.toContain(after), patient);
+  await vi.waitUntil(
+    () => window.embeddedPages().find(({ url: at }) => at === url('page', '/page')),
+    patient,
+  );
 });
 
 test('a message box lies above everything and answers the button', async () => {
@@ -115,13 +120,16 @@ test('a message box lies above everything and answers the button', async () => {
 test('a page embedded into a window at rest takes its place', async () => {
   const url = await serve({ '/': 'App', '/page': 'Page' });
   const window = await openWindow(await startPlatform(), url('app'));
-  await vi.waitFor(async () => expect(await window.page.run('document.body?.innerText')).toBe('App'), 10_000);
+  await vi.waitFor(
+    async () => expect(await window.page.run('document.body?.innerText')).toBe('App'),
+    patient,
+  );
   await window.page.run(`document.body.insertAdjacentHTML('beforeend',
     '<dovra-page src="${url('page', '/page')}" partition=" persist:a " style="width:400px; height:300px">')`);
-  const embedded = await vi.waitUntil(() => window.embeddedPages()[0], 10_000);
+  const embedded = await vi.waitUntil(() => window.embeddedPages()[0], patient);
   await vi.waitFor(
     async () => expect(await embedded.run('[innerWidth, innerHeight]')).toEqual([400, 300]),
-    5_000,
+    patient,
   );
 });
 
@@ -134,7 +142,7 @@ test('the browser shows nothing of its own: no title bar with a menu, no entry i
   const { result } = await host.session.send('Runtime.evaluate', { expression });
   expect(result.value).toBe('Test');
   const apps = join(userData, 'system/applications');
-  await vi.waitFor(() => expect(readdirSync(apps)).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(readdirSync(apps)).toEqual([]), patient);
 });
 
 test('a right-click can cut and paste in text fields, of embedded pages too, and do nothing else', async () => {
@@ -142,10 +150,13 @@ test('a right-click can cut and paste in text fields, of embedded pages too, and
     '<body style="margin:0"><input value="text" style="display:block; width:300px; height:100px">';
   const url = await serve({ '/': 'App', '/page': field });
   const window = await openWindow(await startPlatform(), url('app'));
-  await vi.waitFor(async () => expect(await window.page.run('document.body?.innerText')).toBe('App'), 10_000);
+  await vi.waitFor(
+    async () => expect(await window.page.run('document.body?.innerText')).toBe('App'),
+    patient,
+  );
   await window.page.run(`document.body.innerHTML =
     '<dovra-page src="${url('page', '/page')}" partition="persist:a" style="position:fixed; inset:0">'`);
-  const page = await vi.waitUntil(() => window.embeddedPages()[0], 10_000);
+  const page = await vi.waitUntil(() => window.embeddedPages()[0], patient);
   const value = () => page.run('document.querySelector("input").value');
   const inHost = async (expression: string) =>
     (await window.host.session.send('Runtime.evaluate', { expression, returnByValue: true })).result
@@ -153,18 +164,18 @@ test('a right-click can cut and paste in text fields, of embedded pages too, and
   const menu = () =>
     inHost('[...document.querySelectorAll("dialog.menu button")].map((item) => item.textContent).join()');
 
-  await vi.waitFor(async () => expect(await value()).toBe('text'), 10_000);
+  await vi.waitFor(async () => expect(await value()).toBe('text'), patient);
   await page.run('document.querySelector("input").select()');
   await window.capture();
   await clickWindow(window, 20, 50, 'right');
-  await vi.waitFor(async () => expect(await menu()).toBe('Cut,Copy,Paste'), 10_000);
+  await vi.waitFor(async () => expect(await menu()).toBe('Cut,Copy,Paste'), patient);
   await inHost('document.querySelector("dialog.menu button").click()');
-  await vi.waitFor(async () => expect(await value()).toBe(''), 5_000);
+  await vi.waitFor(async () => expect(await value()).toBe(''), patient);
   await window.capture();
   await clickWindow(window, 20, 50, 'right');
-  await vi.waitFor(async () => expect(await menu()).toBe('Paste'), 10_000);
+  await vi.waitFor(async () => expect(await menu()).toBe('Paste'), patient);
   await inHost('document.querySelector("dialog.menu button").click()');
-  await vi.waitFor(async () => expect(await value()).toBe('text'), 5_000);
+  await vi.waitFor(async () => expect(await value()).toBe('text'), patient);
   await clickWindow(window, 500, 400, 'right');
   expect(await menu()).toBe('');
 });
@@ -184,7 +195,7 @@ test("the browser's menu stays closed in another site's frame within a page", as
   const size = { width: 800, height: 600 };
   const page = await platform.openHiddenPage({ partition: 'persist:a', ...size, guard: open });
   await page.load(url('page', '/page'));
-  await vi.waitFor(async () => expect(await page.run('window.opens')).toBe(false), 5_000);
+  await vi.waitFor(async () => expect(await page.run('window.opens')).toBe(false), patient);
 });
 
 test('a window that was made too small grows, its title bar included, and its page fills it', async () => {
@@ -198,6 +209,6 @@ test('a window that was made too small grows, its title bar included, and its pa
     });
     return result.value as unknown;
   };
-  await vi.waitFor(async () => expect(await inner()).toBe('800 600'), 5_000);
-  await vi.waitFor(async () => expect(await page.run('innerHeight')).toBeLessThan(600), 5_000);
+  await vi.waitFor(async () => expect(await inner()).toBe('800 600'), patient);
+  await vi.waitFor(async () => expect(await page.run('innerHeight')).toBeLessThan(600), patient);
 });

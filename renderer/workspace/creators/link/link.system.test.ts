@@ -1,18 +1,19 @@
 import { expect, test, vi } from 'vitest';
 import { startAppOnFansly } from '../../../../testing/fansly-site/app.ts';
+import { patient } from '../../../../testing/patient.ts';
 
 test('an owner adds a creator, who signs in on Fansly’s own page and stays signed in', async () => {
   const { site, window, platform, service } = await startAppOnFansly({ creators: 0, screens: true });
   site.world.addCreator({ username: 'mira' });
   const shows = (text: string) =>
-    vi.waitFor(async () => expect(await window.run('document.body.innerText')).toContain(text), 40_000);
+    vi.waitFor(async () => expect(await window.run('document.body.innerText')).toContain(text), patient);
   const press = (name: string) =>
     vi.waitFor(
       () =>
         window.run(`[...document.querySelectorAll('button')]
           .findLast((button) => (button.getAttribute('aria-label') ?? button.innerText).trim() === ${JSON.stringify(name)})
           .click()`),
-      40_000,
+      patient,
     );
   /** As a person types it, which the window's framework has to notice. */
   const type = (label: string, text: string) =>
@@ -28,12 +29,12 @@ test('an owner adds a creator, who signs in on Fansly’s own page and stays sig
         .find(({ kind, partition }) => kind === 'embedded' && partition?.name.includes('-link-'));
       if (!page) throw new Error('No page to sign in on');
       return page;
-    }, 20_000);
+    }, patient);
   const logIn = async () => {
     const page = await linkPage();
     await vi.waitFor(
       async () => expect(await page.run(`!!document.querySelector('input[type=password]')`)).toBe(true),
-      20_000,
+      patient,
     );
     await page.run(`(() => {
       const [username, password] = document.querySelectorAll('input');
@@ -57,7 +58,7 @@ test('an owner adds a creator, who signs in on Fansly’s own page and stays sig
   const abandoned = await logIn();
   expect(await holdsSignIn(abandoned.name)).toBe(true);
   await press('Cancel');
-  await vi.waitFor(async () => expect(await holdsSignIn(abandoned.name)).toBe(false), 10_000);
+  await vi.waitFor(async () => expect(await holdsSignIn(abandoned.name)).toBe(false), patient);
   expect(service.db.value(`SELECT COUNT(*) FROM creators WHERE handle = '@mira'`)).toBe(0);
 
   await press('Add a creator');
@@ -68,8 +69,8 @@ test('an owner adds a creator, who signs in on Fansly’s own page and stays sig
     service.db.get<{ id: number; connection_status: string }>(
       `SELECT id, connection_status FROM creators WHERE handle = '@mira'`,
     );
-  await vi.waitFor(() => expect(stored()).toMatchObject({ connection_status: 'connected' }), 20_000);
+  await vi.waitFor(() => expect(stored()).toMatchObject({ connection_status: 'connected' }), patient);
   const namespace = used.name.split('-link-')[0];
-  await vi.waitFor(async () => expect(await holdsSignIn(used.name)).toBe(false), 10_000);
+  await vi.waitFor(async () => expect(await holdsSignIn(used.name)).toBe(false), patient);
   expect(await holdsSignIn(`${namespace}-creator-${stored()!.id}`)).toBe(true);
 });
