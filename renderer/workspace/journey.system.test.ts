@@ -75,9 +75,12 @@ test('a new owner signs a creator in, sells a script to a fan and finds the sale
   await login.type(mira.password);
   await login.press('Enter');
   await me.sees('Fansly session detected.');
-  // Back to the dialog around the page. Text reaches only the page that has the keyboard.
-  await window.focus();
-  await vi.waitUntil(() => window.run<boolean>('document.hasFocus()'), patient);
+  // Back past the page's own links, to the dialog around it.
+  await vi.waitFor(async () => {
+    if (await window.run<boolean>('document.hasFocus()')) return;
+    await login.press('Tab', { shift: true });
+    throw new Error('The keyboard is still in the Fansly page');
+  }, patient);
   await choose('Done, account is linked', 'Skip tour');
   const page = await fanslyPage(app);
   const inPage = personAt(page);

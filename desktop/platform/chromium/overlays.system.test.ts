@@ -53,6 +53,11 @@ test('what the app page shows above an embedded page takes the clicks there, and
     return 'nobody';
   }
 
+  // The page may have taken its place before the rest of the document arrived.
+  await vi.waitFor(async () => {
+    expect(await target(500, 350)).toBe('page');
+    expect(await target(800, 150)).toBe('app');
+  }, patient);
   const points: [string, number, number, 'app' | 'page'][] = [
     ['beside the page', 50, 50, 'app'],
     ['a panel over the page', 800, 150, 'app'],
@@ -63,10 +68,7 @@ test('what the app page shows above an embedded page takes the clicks there, and
     ['what the list has scrolled out of sight', 150, 585, 'page'],
     ['an element below the page', 350, 350, 'page'],
   ];
-  // The page may have taken its place before the rest of the document arrived.
-  await vi.waitFor(async () => {
-    for (const [what, x, y, expected] of points) expect(await target(x, y), what).toBe(expected);
-  }, patient);
+  for (const [what, x, y, expected] of points) expect(await target(x, y), what).toBe(expected);
 
   await window.page.run('modal.showModal()');
   await vi.waitFor(async () => expect(await target(200, 200)).toBe('app'), patient);

@@ -53,7 +53,8 @@ const style = new CSSStyleSheet();
 // Without weight, so that any rule of the page's own wins.
 style.replaceSync(`:where(${EMBEDDED_PAGE_TAG}) { display: block; position: relative; }`);
 document.adoptedStyleSheets = [style];
-addEventListener('DOMContentLoaded', () => layout.start());
+// At once: elements are measured while the document still arrives, and what comes after them may cover them.
+layout.start();
 document.addEventListener('visibilitychange', () => pageHost.send('window-changed'));
 addEventListener('focus', () => pageHost.send('window-focused'));
 pageHost.send('connect-layout');
