@@ -146,6 +146,11 @@ test('the list finds scripts by category or whole tag and by a text in any case,
   await add('Blåbär', { category: 'VIP' });
   await add('Anemone', { tags: ['VIP'] });
   await add('Cherry', { tags: ['VIP guests'], internal_notes: 'ÅNGER 100%' });
+  // The newest stand first, and those of one second by title.
+  service.db.run(
+    `UPDATE scripts SET created_at = IIF(title = 'Cherry', '2026-01-01 10:00:00', '2026-01-01 10:00:01')
+     WHERE title IN ('Blåbär', 'Anemone', 'Cherry')`,
+  );
   const titles = async (query: string) =>
     (await other.get(`/api/scripts?${query}`)).body.map(({ title }: { title: string }) => title);
   expect(await titles('category=VIP')).toEqual(['Anemone', 'Blåbär']);
