@@ -12,7 +12,7 @@ import { createSyncEngine } from './sync-engine.ts';
 
 const api = 'https://apiv3.fansly.com/api/v1/account/wallets/earnings';
 const earningsPage = 'https://fansly.com/creator/earnings/statistics';
-const day = Date.parse('2026-03-05T12:00:00Z');
+const day = new Date(2026, 2, 5, 12).getTime();
 const ledger = (...units: number[]) => ({
   response: units.map((totalNet, index) => ({ timestamp: day + index * 86_400_000, type: 2110, totalNet })),
 });
@@ -166,7 +166,7 @@ describe('answers of Fansly', () => {
       replaceMonth: true,
       totals: { total: 15 },
     });
-    engine.ingestNetworkRevenue(1, ledger(10_000, 5_000), `${api}/stats?after=${Date.parse('2026-03-05')}`);
+    engine.ingestNetworkRevenue(1, ledger(10_000, 5_000), `${api}/stats?after=${new Date(2026, 2, 5).getTime()}`);
     await clock.pass(3_000);
     expect(revenue().at(-1)!.body).toMatchObject({
       rows: [{ replaceMonth: false }, {}],
