@@ -160,7 +160,13 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     clock,
     log: (message) => log('sync', message),
   });
-  answerSyncRequests(channels, { sync, creators, sessions, log: (message) => log('sync', message) });
+  answerSyncRequests(channels, {
+    sync,
+    creators,
+    sessions,
+    onSignedInPage: (id) => operations.sessionHealth.noteSignedInPage(id),
+    log: (message) => log('sync', message),
+  });
   const backgroundRuntime = createBackgroundRuntime(channels, { desktop, system, packaged, log });
   const operations = answerPageOperations({
     platform,

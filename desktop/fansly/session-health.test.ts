@@ -32,6 +32,7 @@ function setUp(recover: (id: number) => Promise<SyncRound> = async () => ({})) {
     focusDesktopApp,
     sessions: () => sessions(),
     report: health.recordFanslyOperationResult,
+    noteSignedInPage: health.noteSignedInPage,
   };
 }
 
@@ -97,4 +98,21 @@ test('a signed-out creator gets one recovery in five minutes, and its result dec
   await clock.pass(1_000);
   report(2, signedOut, 'purchase_monitor');
   expect(rounds).toHaveLength(3);
+});
+
+test('a page that looks signed in has an ended sign-in checked, once in a minute', async () => {
+  const recover = vi.fn(async () => ({ ok: false }));
+  const { clock, report, noteSignedInPage } = setUp(recover);
+  noteSignedInPage(1);
+  expect(recover).not.toHaveBeenCalled();
+  report(1, signedOut, 'background_sync');
+  for (let look = 0; look < 30; look++) {
+    noteSignedInPage(1);
+    await clock.pass(3_000);
+  }
+  expect(recover).toHaveBeenCalledTimes(2);
+  report(1, { ok: true }, 'background_sync');
+  await clock.pass(5 * minutes);
+  noteSignedInPage(1);
+  expect(recover).toHaveBeenCalledTimes(2);
 });

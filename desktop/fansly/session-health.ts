@@ -14,6 +14,8 @@ import type { MainWindow } from '../window/main-window.ts';
 const NOTICE_PAUSE_MS = 30 * 60_000;
 /** A signed-out page says so again and again, and each recovery loads Fansly's pages anew. */
 const RECOVERY_PAUSE_MS = 5 * 60_000;
+/** A page can look signed in although Fansly refuses its session. */
+const SIGN_IN_CHECK_PAUSE_MS = 60_000;
 
 interface OperationResult {
   ok?: boolean;
@@ -27,6 +29,8 @@ export interface SessionHealth {
     result: OperationResult | null | undefined,
     source?: HealthSource,
   ) => FanslySessionHealth | null;
+  /** A creator's page looks signed in: where the sign-in counts as ended, a sync finds out whether it works again. */
+  noteSignedInPage: (creatorId: number) => void;
 }
 
 interface HealthOptions {
@@ -69,10 +73,10 @@ export function createSessionHealth(options: HealthOptions): SessionHealth {
   }
 
   /** True while a recovery runs: its own result will tell. */
-  function startRecovery(creatorId: number): boolean {
+  function startRecovery(creatorId: number, pauseMs = RECOVERY_PAUSE_MS): boolean {
     const last = recoveries.get(creatorId);
     if (last?.running) return true;
-    if (last && clock.millis() - last.startedAt < RECOVERY_PAUSE_MS) return false;
+    if (last && clock.millis() - last.startedAt < pauseMs) return false;
     const recovery = { startedAt: clock.millis(), running: true };
     recoveries.set(creatorId, recovery);
     recover(creatorId)
@@ -126,5 +130,10 @@ export function createSessionHealth(options: HealthOptions): SessionHealth {
     });
   }
 
-  return { recordFanslyOperationResult };
+  return {
+    recordFanslyOperationResult,
+    noteSignedInPage(creatorId) {
+      if (loginRequired.has(creatorId)) startRecovery(creatorId, SIGN_IN_CHECK_PAUSE_MS);
+    },
+  };
 }

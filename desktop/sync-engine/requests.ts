@@ -11,12 +11,14 @@ interface SyncRequestOptions {
   sync: SyncEngine;
   creators: Pick<CreatorDirectory, 'getCreatorById'>;
   sessions: Pick<SessionKeeper, 'protectFanslySession' | 'checkpointFanslySession'>;
+  /** Hears of every look at a creator's signed-in page. */
+  onSignedInPage: (creatorId: number) => void;
   log: (message: string) => void;
 }
 
 export function answerSyncRequests(
   channels: WindowChannels,
-  { sync, creators, sessions, log }: SyncRequestOptions,
+  { sync, creators, sessions, onSignedInPage, log }: SyncRequestOptions,
 ): void {
   channels.answer('sync:creator', number, (creatorId) => {
     log(`Manual sync requested for creator ${creatorId}`);
@@ -37,6 +39,7 @@ export function answerSyncRequests(
     const session = sessions.protectFanslySession(interactivePartitionForCreator(creator));
     void sessions.checkpointFanslySession(session, 'login-confirmed');
     sync.flushCreatorPendingAndQueueSync(creatorId);
+    onSignedInPage(creatorId);
   });
 
   const visible = z.object({ creatorId: number, snapshot: z.unknown() });

@@ -78,6 +78,9 @@ test('an ended session is tried once, told once, and well again after the next s
   expect(showNotice).toHaveBeenCalledOnce();
 
   fansly.session.alive = true;
-  expect(await requestSync(window, id)).toMatchObject({ ok: true });
-  expect(await sessions()).toMatchObject({ sessions: [] });
+  // The creator's page tells so with each look at it.
+  await vi.waitFor(async () => {
+    await window.run(`crmDesktop.notifyFanslySessionReady(${id})`);
+    expect(await sessions()).toMatchObject({ sessions: [] });
+  }, patient);
 }, 180_000);

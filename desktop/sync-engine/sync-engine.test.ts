@@ -166,7 +166,11 @@ describe('answers of Fansly', () => {
       replaceMonth: true,
       totals: { total: 15 },
     });
-    engine.ingestNetworkRevenue(1, ledger(10_000, 5_000), `${api}/stats?after=${new Date(2026, 2, 5).getTime()}`);
+    engine.ingestNetworkRevenue(
+      1,
+      ledger(10_000, 5_000),
+      `${api}/stats?after=${new Date(2026, 2, 5).getTime()}`,
+    );
     await clock.pass(3_000);
     expect(revenue().at(-1)!.body).toMatchObject({
       rows: [{ replaceMonth: false }, {}],
