@@ -128,7 +128,8 @@ describe('the way in', () => {
     const context = await browser.newContext();
     contexts.push(context);
     const page = await context.newPage();
-    await page.clock.install();
+    await page.clock.install({ time: 0 });
+    await page.clock.pauseAt(1);
     let checks = 0;
     let isDown = true;
     await page.route('**/api/auth/me', (route) => {

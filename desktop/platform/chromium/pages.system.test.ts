@@ -60,8 +60,14 @@ test('the element of an embedded page speaks with its page', async () => {
   await app.run('document.body.append(page)');
   await app.run('page.run("1")');
   expect(window.embeddedPages()).toEqual([page]);
+
+  const hasKeyboard = (expected: boolean) =>
+    vi.waitFor(async () => expect(await app.run('document.hasFocus()')).toBe(expected), patient);
+  await app.run('page.focusPage()');
+  await hasKeyboard(false);
   await app.run('page.remove()');
   await vi.waitFor(() => expect(page?.alive).toBe(false), patient);
+  await hasKeyboard(true);
 });
 
 test('a message comes from the top document of the page that it names, or not at all', async () => {

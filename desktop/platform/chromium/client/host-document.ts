@@ -59,8 +59,11 @@ globalThis.dovraHost = {
   },
 
   removeFrame(id) {
-    frames.get(id)?.remove();
+    const frame = frames.get(id);
+    const hadKeyboard = frame !== undefined && frame === document.activeElement;
+    frame?.remove();
     frames.delete(id);
+    if (hadKeyboard) appFrame()?.focus();
   },
 
   focusFrame: (id) => find(id)?.focus(),
@@ -68,7 +71,7 @@ globalThis.dovraHost = {
   goBack: (id) => void find(id)?.back(),
 
   connectLayout(origin) {
-    const app = document.querySelector<ControlledFrame>('controlledframe.app');
+    const app = appFrame();
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = ({ data }: MessageEvent<Layout | 'blurred'>) => {
       if (data !== 'blurred') {
@@ -160,6 +163,7 @@ globalThis.dovraHost = {
   },
 };
 
+const appFrame = () => document.querySelector<ControlledFrame>('controlledframe.app');
 const find = (id: string) => frames.get(id) ?? popups.get(id)?.frame;
 
 function arrange() {
@@ -180,7 +184,7 @@ function arrange() {
   const cuts = layout.holes.map(
     ({ left, top, right, bottom }) => `M${left} ${top}H${right}V${bottom}H${left}Z`,
   );
-  const app = document.querySelector<ControlledFrame>('controlledframe.app');
+  const app = appFrame();
   const path = `path(evenodd, "M0 0H99999V99999H0Z ${cuts.join(' ')}")`;
   if (app) app.style.clipPath = cuts.length ? path : 'none';
 }
