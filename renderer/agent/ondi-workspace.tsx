@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { useTexts } from '../shell/texts/texts.tsx';
 import { IconMessageChatbot, IconPlayerPause, IconPlayerPlay, IconRefresh } from '../shell/ui/icons.ts';
 import { DesktopPage } from '../shell/ui/page.tsx';
+import { TabBar } from '../shell/ui/tab-bar.tsx';
 import { WorkButton } from '../shell/ui/work-button.tsx';
 import { useAppWindow, useCreators } from '../shell/window-context.tsx';
 import { type Agent, useNow } from './agent.ts';
@@ -109,14 +110,14 @@ function CreatorDesk({ agent, creatorId, tab, setTab, children }: CreatorDeskPro
         </div>
       </header>
 
-      <div className={styles.tabs}>
-        <div role="tablist" aria-label={say('Ondi views', 'Ondi-vyer')}>
+      <div className={styles.views}>
+        <TabBar role="tablist" label={say('Ondi views', 'Ondi-vyer')}>
           {(Object.keys(tabs) as Tab[]).map((id) => (
             <button key={id} type="button" role="tab" aria-selected={id === tab} onClick={() => setTab(id)}>
               {say(...tabs[id])}
             </button>
           ))}
-        </div>
+        </TabBar>
         <PauseButton desk={desk} />
       </div>
 

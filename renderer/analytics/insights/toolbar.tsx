@@ -2,6 +2,7 @@ import { Button } from '@mantine/core';
 import { formatDayLabel } from '../../shell/calendar.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { isOwner } from '../../shell/state/session.ts';
+import { TabBar } from '../../shell/ui/tab-bar.tsx';
 import { useAppWindow, useAuth, useCreators } from '../../shell/window-context.tsx';
 import { downloadCsv } from '../download.ts';
 import { IconDownload } from '../icons.ts';
@@ -33,7 +34,7 @@ export function InsightsToolbarAndTabs({ insights }: { insights: Insights }) {
   );
   return (
     <div className={styles.toolbar}>
-      <nav className={styles.tabs} aria-label={say('Insights', 'Modellanalys')}>
+      <TabBar role="navigation" label={say('Insights', 'Modellanalys')}>
         {tabNames.map(([id, ...name]) => (
           <button
             key={id}
@@ -44,7 +45,7 @@ export function InsightsToolbarAndTabs({ insights }: { insights: Insights }) {
             {say(...name)}
           </button>
         ))}
-      </nav>
+      </TabBar>
       <div className={styles.filters}>
         <Select
           label={say('Select creator for analytics', 'Välj modell för analys')}

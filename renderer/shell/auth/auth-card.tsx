@@ -2,6 +2,7 @@ import { useEffect, useRef, type ReactNode } from 'react';
 import { useStore } from 'zustand';
 import { useTexts, type Texts } from '../texts/texts.tsx';
 import { Notice } from '../ui/notice.tsx';
+import { TabBar } from '../ui/tab-bar.tsx';
 import { WorkButton } from '../ui/work-button.tsx';
 import styles from './auth-card.module.css';
 import { AuthFields } from './auth-fields.tsx';
@@ -28,14 +29,14 @@ export function AuthCard({ form }: { form: AuthForm }) {
     <section className={styles.card}>
       <Intro mode={mode} texts={texts} />
       {(mode === 'login' || mode === 'register') && (
-        <nav className={styles.tabs}>
+        <TabBar role="navigation">
           <Tab form={form} to="login">
             {t('login')}
           </Tab>
           <Tab form={form} to="register">
             {t('createAccount')}
           </Tab>
-        </nav>
+        </TabBar>
       )}
       <form
         ref={element}

@@ -3,6 +3,7 @@ import { useMemo, useState } from 'react';
 import type { ScriptRow } from '../../../shared/scripts.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { IconChevronLeft, IconChevronRight, IconPlus } from '../../shell/ui/icons.ts';
+import { TabBar } from '../../shell/ui/tab-bar.tsx';
 import { filterScripts, scriptCategories, scriptCategoryLabel } from './script-filter.ts';
 import styles from './scripts-browser.module.css';
 import { ScriptsTable } from './scripts-table.tsx';
@@ -35,7 +36,7 @@ export function ScriptsBrowser({ scripts, onAdd, onEdit, onDelete }: ScriptsBrow
   };
   return (
     <>
-      <div className={styles.tabs} role="group" aria-label={say('Category', 'Kategori')}>
+      <TabBar role="group" label={say('Category', 'Kategori')}>
         {scriptCategories.map((category) => (
           <button
             key={category}
@@ -49,7 +50,7 @@ export function ScriptsBrowser({ scripts, onAdd, onEdit, onDelete }: ScriptsBrow
             {scriptCategoryLabel(category, language)}
           </button>
         ))}
-      </div>
+      </TabBar>
       <form
         className={styles.search}
         role="search"
