@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { ChromiumPage } from '../desktop/platform/chromium/page.ts';
 import type { WebviewSnapshot } from '../shared/fansly/host-messages.ts';
 import type { PagePurchaseSignal } from '../shared/fansly/purchase-text.ts';
 import { startAppOnFansly, type AppCreator, type AppOnFansly } from '../testing/fansly-site/app.ts';
@@ -54,12 +55,20 @@ test('requests start 1.5 s apart, and a pause that Fansly asks for outlasts a re
   const { site, creators } = app;
   const [creator] = creators;
   const asked = () => site.log.fromApp().filter(({ method }) => method === 'GET');
+  // The browser knows when each began; at the site some may arrive late.
+  const begun: number[] = [];
+  app.platform.on('page-created', ({ page }) =>
+    (page as ChromiumPage).session.on('Network.requestWillBeSent', ({ request, timestamp }) => {
+      if (request.method === 'GET' && request.url.includes('ngsw-bypass')) begun.push(timestamp * 1_000);
+    }),
+  );
   await app.embed(creator!, '/messages');
-  await vi.waitFor(() => expect(asked().length).toBeGreaterThanOrEqual(2), patient);
-  const [first, second] = asked();
-  // The first one may have been longer on its way.
-  expect(second!.time - first!.time).toBeGreaterThan(1_200);
-  expect(first!.headers).toMatchObject({ authorization: creator!.fansly.token });
+  await vi.waitFor(() => expect(begun.length).toBeGreaterThanOrEqual(3), patient);
+  begun.reduce((previous, next) => {
+    expect(next - previous).toBeGreaterThan(1_400);
+    return next;
+  });
+  expect(asked()[0]!.headers).toMatchObject({ authorization: creator!.fansly.token });
 
   site.faults.answer('/messaging/groups', {
     status: 429,
