@@ -6,6 +6,8 @@
  *     await ada.type('Mira');
  *     await ada.press('Enter');
  */
+import type { Protocol } from 'devtools-protocol';
+import { setTimeout } from 'node:timers/promises';
 import { vi } from 'vitest';
 import type { ChromiumPage } from '../desktop/platform/chromium/page.ts';
 import type { Page } from '../desktop/platform/platform.ts';
@@ -28,9 +30,13 @@ export function personAt(page: Page) {
   async function press(key: keyof typeof keys, { shift = false } = {}) {
     const event = { key, code: key === ' ' ? 'Space' : key, windowsVirtualKeyCode: keys[key] };
     const modifiers = shift ? 8 : 0;
-    await session.send('Input.dispatchKeyEvent', { type: 'keyDown', ...event, modifiers, text: texts[key] });
-    await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event, modifiers });
+    await move({ type: 'keyDown', ...event, modifiers, text: texts[key] });
+    await move({ type: 'keyUp', ...event, modifiers });
   }
+
+  /** The browser never answers for a key that it was still handling when the keyboard went to another page. */
+  const move = (event: Protocol.Input.DispatchKeyEventRequest) =>
+    Promise.race([session.send('Input.dispatchKeyEvent', event), setTimeout(2_000)]);
 
   return {
     press,
