@@ -13,9 +13,9 @@ import { createOndiSend } from './delivery/ondi-send.ts';
 import { createPricedMedia } from './delivery/priced-media.ts';
 import { createSendLock } from './delivery/send-lock.ts';
 import { createSessionProbe } from './delivery/session.ts';
-import type { Gateway } from './gateway/gateway.ts';
+import type { Gateway, RequestOptions } from './gateway/gateway.ts';
 import type { BridgeJobs } from './relay.ts';
-import { createMediaLookup, type RequestOptions } from './vault/media-lookup.ts';
+import { createMediaLookup } from './vault/media-lookup.ts';
 
 export interface SendingNeeds {
   gateway: Gateway;

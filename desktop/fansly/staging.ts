@@ -1,4 +1,4 @@
-/** Puts a message into the composer of a creator's open chat, or looks at what that would find. */
+/** Stages a message, that is sends it into a creator's open chat, or looks at what that would find. */
 import { z } from 'zod';
 import type { PageOperationResult } from '../../shared/desktop-bridge.ts';
 import type { WindowChannels } from '../window/channels.ts';

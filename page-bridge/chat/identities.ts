@@ -3,7 +3,7 @@
  * wrong person, so only accounts that Fansly itself named are kept.
  */
 import type { PageContext } from '../context.ts';
-import type { Gateway, RequestPriority } from '../gateway/gateway.ts';
+import type { Gateway, RequestOptions, RequestPriority } from '../gateway/gateway.ts';
 import { joinRunning } from '../join-running.ts';
 import {
   groupIdOf,
@@ -29,7 +29,7 @@ export interface ChatIdentities {
   /** Has Fansly say in the background who the fan of a group is, unless it has. */
   scheduleMessagingIdentity(groupId: string): void;
   /** The account of a group's fan, or empty text. Never fails. */
-  fetchMessagingPartnerAccountId(groupId: string, options?: { priority?: RequestPriority }): Promise<string>;
+  fetchMessagingPartnerAccountId(groupId: string, options?: RequestOptions): Promise<string>;
   /** Hears that `rememberMessagingIdentities` has learnt something. */
   onRemembered(listener: () => void): void;
   /** Hears that the fan of a scheduled group is known. */
@@ -125,10 +125,7 @@ export function createChatIdentities({
     void identify(groupId);
   }
 
-  async function fetchMessagingPartnerAccountId(
-    groupId: string,
-    { priority }: { priority?: RequestPriority } = {},
-  ) {
+  async function fetchMessagingPartnerAccountId(groupId: string, { priority }: RequestOptions = {}) {
     try {
       if (groupId && !partners.has(groupId)) rememberMessagingIdentities(await readGroups(priority));
     } catch {

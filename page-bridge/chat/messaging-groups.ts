@@ -2,8 +2,6 @@
 import { normalizeFanslyAccountId } from '../../shared/fansly/profile-links.ts';
 import { firstText, recordOf, recordsOf, type FanslyRecord } from '../../shared/fansly/records.ts';
 
-export { firstText, recordOf, type FanslyRecord };
-
 const lists = (holder: FanslyRecord, ...names: string[]): FanslyRecord[] =>
   names.flatMap((name) => recordsOf(holder[name]));
 

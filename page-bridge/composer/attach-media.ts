@@ -1,5 +1,5 @@
 /** Attaches media of the vault to the message through Fansly's own picker, step by step as a person would. */
-import { firstText } from '../chat/messaging-groups.ts';
+import { firstText } from '../../shared/fansly/records.ts';
 import type { ResolveMediaLookup } from '../vault/media-lookup.ts';
 import type { MediaReference } from '../vault/media-reference.ts';
 import { composerIconButtons, findComposerToolbarButtons } from './controls.ts';

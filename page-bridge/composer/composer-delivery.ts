@@ -2,7 +2,8 @@
 import type { PageContext } from '../context.ts';
 import type { DeliveryChecks, SentMessage } from '../delivery/checks.ts';
 import type { SendAttempt } from '../delivery/send-lock.ts';
-import type { RequestOptions, ResolveMediaLookup } from '../vault/media-lookup.ts';
+import type { ResolveMediaLookup } from '../vault/media-lookup.ts';
+import type { RequestOptions } from '../gateway/gateway.ts';
 import type { MediaReference } from '../vault/media-reference.ts';
 import { attachVaultMediaItems, type VaultAttachResult } from './attach-media.ts';
 import { withStageTimeout } from './budget.ts';

@@ -3,7 +3,7 @@
  * editable field is scored by where it lies and what its placeholder says. Nothing is remembered between two calls,
  * because chats, menus and pickers open and close at any time.
  */
-import { recordOf } from '../chat/messaging-groups.ts';
+import { recordOf } from '../../shared/fansly/records.ts';
 import { viewportOf } from '../dom/boxes.ts';
 import {
   buttonLabel,

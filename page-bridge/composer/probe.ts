@@ -1,5 +1,5 @@
 /** Tells what a staging would find in this page. Nothing is created or sent. */
-import { firstText } from '../chat/messaging-groups.ts';
+import { firstText } from '../../shared/fansly/records.ts';
 import type { PageContext } from '../context.ts';
 import type { BuildApiAttachments } from '../delivery/attachments.ts';
 import type { FindSessionProblem } from '../delivery/session.ts';

@@ -1,6 +1,6 @@
-/** What a staging request asks for. */
+/** What a staging request asks to be sent. */
 import type { JobFields } from '../relay.ts';
-import { firstText } from '../chat/messaging-groups.ts';
+import { firstText } from '../../shared/fansly/records.ts';
 import { readMedia, readPrice, type MediaReference } from '../vault/media-reference.ts';
 
 /** A person waits for their message. It goes ahead of what the page reads in the background. */

@@ -1,6 +1,7 @@
 /**
- * Sends a script into the open chat: a text alone through the composer, paid media through Fansly's API, and media with
- * previews through the composer again. A staging that fails never tries another way, and no two of them ever overlap.
+ * Staging means sending: when it succeeds, the script is in the open chat. A text alone goes through the composer, paid
+ * media through Fansly's API, and media with previews through the composer again. A staging that fails never tries
+ * another way, and no two of them ever overlap.
  */
 import type { PageContext } from '../context.ts';
 import type { DeliveryCheck, DeliveryChecks } from '../delivery/checks.ts';

@@ -4,7 +4,7 @@
  */
 import type { MediaLookup } from '../vault/media-lookup.ts';
 import type { MediaReference } from '../vault/media-reference.ts';
-import { firstText } from '../chat/messaging-groups.ts';
+import { firstText } from '../../shared/fansly/records.ts';
 import type { Hands } from './hands.ts';
 import { findVaultPickerRoot } from './media-menu.ts';
 import {

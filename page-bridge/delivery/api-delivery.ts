@@ -3,7 +3,7 @@
  * media and at its price.
  */
 import type { PageContext } from '../context.ts';
-import type { RequestOptions } from '../vault/media-lookup.ts';
+import type { RequestOptions } from '../gateway/gateway.ts';
 import type { MediaReference } from '../vault/media-reference.ts';
 import { BUNDLE, ONE_MEDIUM, type Attachment, type BuildApiAttachments } from './attachments.ts';
 import { postFanslyChatMessage, type PostedMessage } from './chat-message.ts';

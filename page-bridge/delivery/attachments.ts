@@ -1,5 +1,6 @@
-import { firstText } from '../chat/messaging-groups.ts';
-import type { RequestOptions, ResolveMediaLookup } from '../vault/media-lookup.ts';
+import { firstText } from '../../shared/fansly/records.ts';
+import type { ResolveMediaLookup } from '../vault/media-lookup.ts';
+import type { RequestOptions } from '../gateway/gateway.ts';
 import type { MediaReference } from '../vault/media-reference.ts';
 import type { FanslyRequests } from './fansly-requests.ts';
 

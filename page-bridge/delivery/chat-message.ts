@@ -1,6 +1,6 @@
 /** Posts a message into a chat: the one step of a delivery that can't be taken back. */
-import { firstText, recordOf } from '../chat/messaging-groups.ts';
-import type { RequestOptions } from '../vault/media-lookup.ts';
+import { firstText, recordOf } from '../../shared/fansly/records.ts';
+import type { RequestOptions } from '../gateway/gateway.ts';
 import type { Attachment } from './attachments.ts';
 import type { SentMessage } from './checks.ts';
 import { messageAttachmentIds } from './fansly-answers.ts';

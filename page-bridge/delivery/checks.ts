@@ -2,9 +2,9 @@
  * Proves from the conversation itself that a message has arrived with its media and at its price. Fansly's answer to a
  * send isn't enough for that: it has reported success for messages that lost their attachments.
  */
-import { firstText, type FanslyRecord } from '../chat/messaging-groups.ts';
+import { firstText, type FanslyRecord } from '../../shared/fansly/records.ts';
 import { sleepMs, type PageContext } from '../context.ts';
-import type { RequestOptions } from '../vault/media-lookup.ts';
+import type { RequestOptions } from '../gateway/gateway.ts';
 import {
   fanslyApiPriceUnits,
   firstFlagPrice,

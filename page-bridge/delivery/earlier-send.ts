@@ -1,4 +1,4 @@
-import type { RequestOptions } from '../vault/media-lookup.ts';
+import type { RequestOptions } from '../gateway/gateway.ts';
 import { LEAST_ATTEMPTS, type DeliveryCheck, type DeliveryChecks } from './checks.ts';
 import { mayStillArrive, type SendAttempt } from './send-lock.ts';
 

@@ -1,8 +1,7 @@
 /** What deliveries ask of Fansly's API. Reads never fail: what can't be read counts as not there. */
-import { recordOf, type FanslyRecord } from '../chat/messaging-groups.ts';
+import { recordOf, type FanslyRecord } from '../../shared/fansly/records.ts';
 import type { PageContext } from '../context.ts';
-import type { Gateway } from '../gateway/gateway.ts';
-import type { RequestOptions } from '../vault/media-lookup.ts';
+import type { Gateway, RequestOptions } from '../gateway/gateway.ts';
 import { recordsOf } from './fansly-answers.ts';
 
 export interface PostResult {

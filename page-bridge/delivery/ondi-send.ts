@@ -3,7 +3,7 @@
  * each send first looks whether an earlier one has arrived after all.
  */
 import type { ChatIdentities } from '../chat/identities.ts';
-import { firstText } from '../chat/messaging-groups.ts';
+import { firstText } from '../../shared/fansly/records.ts';
 import { mediaKey, readMedia, readPrice } from '../vault/media-reference.ts';
 import type { PageContext } from '../context.ts';
 import type { JobFields } from '../relay.ts';

@@ -2,8 +2,9 @@
  * Fansly puts a price on media, not on messages. Before a priced message can go out, a copy of its medium, or one
  * bundle of several, is made in the creator's library with the price on it, for that one fan.
  */
-import { firstText, recordOf, type FanslyRecord } from '../chat/messaging-groups.ts';
-import type { RequestOptions, ResolveMediaLookup } from '../vault/media-lookup.ts';
+import { firstText, recordOf, type FanslyRecord } from '../../shared/fansly/records.ts';
+import type { ResolveMediaLookup } from '../vault/media-lookup.ts';
+import type { RequestOptions } from '../gateway/gateway.ts';
 import type { MediaReference } from '../vault/media-reference.ts';
 import {
   fanslyApiPriceUnits,

@@ -22,6 +22,11 @@ export interface FanslyRequestOptions extends Omit<RequestInit, 'priority' | 'wi
 
 export type RequestPriority = 'interactive' | number;
 
+/** What those who read Fansly's API on behalf of others hand through. */
+export interface RequestOptions {
+  priority?: RequestPriority;
+}
+
 export interface Gateway {
   /**
    * Queues a request and answers the response once its headers are here; its body must arrive within another 60 s.
@@ -33,7 +38,7 @@ export interface Gateway {
     address: string,
     headers?: Record<string, string>,
     timeoutMs?: number,
-    options?: { priority?: RequestPriority },
+    options?: RequestOptions,
   ): Promise<unknown>;
   /** The same for an answer that must be a list. */
   fetchFanslyJson(address: string, headers?: Record<string, string>): Promise<unknown[]>;

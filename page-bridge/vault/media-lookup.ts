@@ -3,8 +3,8 @@
  * creator's library, which carries permissions and a price, and that of the file. Older scripts hold only one.
  */
 import type { PageContext } from '../context.ts';
-import { firstText, recordOf, type FanslyRecord } from '../chat/messaging-groups.ts';
-import type { Gateway, RequestPriority } from '../gateway/gateway.ts';
+import { firstText, recordOf, type FanslyRecord } from '../../shared/fansly/records.ts';
+import type { Gateway, RequestOptions } from '../gateway/gateway.ts';
 import type { MediaReference } from './media-reference.ts';
 
 export interface MediaLookup {
@@ -15,10 +15,6 @@ export interface MediaLookup {
   customFilename: string;
   accountMediaId: string;
   mediaId: string;
-}
-
-export interface RequestOptions {
-  priority?: RequestPriority;
 }
 
 export type ResolveMediaLookup = (item: MediaReference, options?: RequestOptions) => Promise<MediaLookup>;

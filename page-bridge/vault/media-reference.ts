@@ -1,4 +1,4 @@
-import { firstText, recordOf } from '../chat/messaging-groups.ts';
+import { firstText, recordOf } from '../../shared/fansly/records.ts';
 
 /** A medium as a script or an offer names it: a `ScriptMediaItem` or anything of its kind. */
 export type MediaReference = Readonly<Record<string, unknown>>;

@@ -1,4 +1,7 @@
-/** Has the page in front send a script, by up to three ways. The page itself sees to it that a fan gets nothing twice. */
+/**
+ * Staging means sending: the page in front sends a script, by up to three ways. The page itself sees to it that a fan
+ * gets nothing twice.
+ */
 import type { Clock } from '../../../shared/clock.ts';
 import type { DesktopBridge } from '../../../shared/desktop-bridge.ts';
 import type { EmbeddedPageElement, EmbeddedPageEvent } from '../../../shared/embedded-page.ts';
