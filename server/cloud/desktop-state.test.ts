@@ -40,6 +40,8 @@ function filled(): Store {
     INSERT INTO ppv_offer_media (id, offer_id, vault_item_id) VALUES (1, 1, 1), (2, 2, 1);
     INSERT INTO revenue_goals (id, agency_id, creator_id, target_cents, start_day, target_day) VALUES
       (1, 3, 1, 5, '2026-01-01', '2026-02-01'), (2, 3, NULL, 5, '2026-01-01', '2026-02-01');
+    INSERT INTO revenue_coverage VALUES
+      (1, '2026-01-01', '2026-02-01'), (2, '2026-01-01', '2026-02-01'), (9, '2026-01-01', '2026-02-01');
     INSERT INTO ai_agent_drafts (id, agency_id, creator_id, fan_id, body, confidence, source_message_id)
       VALUES (1, 3, 2, 2, 'Draft', 0.86, 1), (2, 3, 1, 1, 'Hidden', 0, NULL);`);
   return db;
@@ -58,7 +60,7 @@ const ids = (rows: { id: number }[]) => rows.map(({ id }) => id);
 test('the placeholder stays out, and no row names one that isn’t there', async () => {
   const document = await exported(filled());
   expect(Object.keys(document).slice(0, 3)).toEqual(['version', 'creators', 'scripts']);
-  expect(Object.keys(document)).toHaveLength(28);
+  expect(Object.keys(document)).toHaveLength(29);
   expect(document).toMatchObject({
     version: 1,
     uiPreferences: {},
@@ -71,6 +73,7 @@ test('the placeholder stays out, and no row names one that isn’t there', async
     ppvOffers: [{ id: 2, fan_id: null, script_id: 1 }],
     ppvOfferMedia: [{ id: 2, vault_item_id: null }],
     revenueGoals: [{ id: 2, creator_id: null }],
+    revenueCoverage: [{ creator_id: 2 }],
     aiAgentDrafts: [{ id: 1, confidence: 0.86, source_message_id: null }],
   });
   expect(document.messages).toMatchObject([
@@ -125,6 +128,8 @@ test('rows from other versions restore what fits', async () => {
   ]);
   expect(db.value('SELECT bio FROM fans')).toBe('{"nested":[1]}');
   expect(db.value('SELECT COUNT(*) FROM tags')).toBe(0);
+  // What Fansly told of another agency's creator says nothing about these.
+  expect(db.value('SELECT COUNT(*) FROM revenue_coverage')).toBe(0);
 });
 
 test('an older copy, whose rows name the placeholder that it doesn’t hold, loads without those links', async () => {

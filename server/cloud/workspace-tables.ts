@@ -19,6 +19,7 @@ export const desktopStateTables = [
   ['events', 'events'],
   ['mediaSales', 'media_sales'],
   ['dailyStats', 'daily_stats'],
+  ['revenueCoverage', 'revenue_coverage'],
   ['creatorMetrics', 'creator_metrics'],
   ['revenueEvents', 'revenue_events'],
   ['revenueLabScans', 'revenue_lab_scans'],

@@ -324,11 +324,11 @@ export const dailyStats = table(
 );
 
 /**
- * The time of which Fansly has told a creator's whole income. It belongs to this machine's copy of the days and isn't
- * carried along with the workspace: the next answer tells it anew.
+ * The time of which Fansly has told a creator's whole income. It goes wherever the creator's days go: without it a sale
+ * that is read later would lift a day above Fansly's total.
  */
 export const revenueCoverage = table('revenue_coverage', {
-  creator_id: 'INTEGER PRIMARY KEY REFERENCES creators(id) ON DELETE CASCADE',
+  creator_id: 'INTEGER NOT NULL PRIMARY KEY REFERENCES creators(id) ON DELETE CASCADE',
   from_day: 'TEXT NOT NULL',
   until: 'TEXT NOT NULL',
 });
