@@ -1,5 +1,6 @@
 import { localDateTime } from '../shell/format.ts';
 import { useTexts } from '../shell/texts/texts.tsx';
+import { Panel } from '../shell/ui/panel.tsx';
 import type { DeskState } from './desk/state.ts';
 import styles from './engine-history.module.css';
 import { engineOf } from './live-status.tsx';
@@ -18,11 +19,11 @@ export function EngineHistory({ state, status, now }: EngineHistoryProps) {
   const engine = engineOf(state, status);
   const generations = state.runtime?.generations ?? [];
   return (
-    <section className={styles.history}>
-      <header>
-        <h2>{say('Engine history', 'Motorhistorik')}</h2>
-        <p>{say('Persistent log — survives restart', 'Beständig logg — finns kvar efter omstart')}</p>
-      </header>
+    <Panel
+      className={styles.history}
+      title={say('Engine history', 'Motorhistorik')}
+      subtitle={say('Persistent log — survives restart', 'Beständig logg — finns kvar efter omstart')}
+    >
       <dl className={styles.figures}>
         <div>
           <dt>{say('Last successful generation', 'Senaste lyckade generering')}</dt>
@@ -48,6 +49,6 @@ export function EngineHistory({ state, status, now }: EngineHistoryProps) {
         ))}
       </ul>
       {!generations.length && <p>{say('No AI history yet.', 'Ingen AI-historik ännu.')}</p>}
-    </section>
+    </Panel>
   );
 }

@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import type { ReplyQueueItem } from '../../shared/agent.ts';
 import { type Texts, useTexts } from '../shell/texts/texts.tsx';
 import { IconCheck, IconSearch } from '../shell/ui/icons.ts';
+import { Panel } from '../shell/ui/panel.tsx';
 import type { Desk } from './desk/desk.ts';
 import { filterQueue, type QueueFilter } from './desk/queue.ts';
 import { settingsOf } from './desk/state.ts';
@@ -31,11 +32,11 @@ export function LiveTab({ desk, now }: { desk: Desk; now: number }) {
     <>
       <Metrics desk={desk} />
       <div className={styles.columns}>
-        <section className={styles.queue}>
-          <header>
-            <h2>{say('Approval queue', 'Godkännandekö')}</h2>
-            <p>{say(`${queue.length} conversations`, `${queue.length} konversationer`)}</p>
-          </header>
+        <Panel
+          className={styles.queue}
+          title={say('Approval queue', 'Godkännandekö')}
+          subtitle={say(`${queue.length} conversations`, `${queue.length} konversationer`)}
+        >
           <TextInput
             aria-label={say('Search reply queue', 'Sök i svarskön')}
             placeholder={say('Search fan or message', 'Sök kund eller meddelande')}
@@ -71,8 +72,8 @@ export function LiveTab({ desk, now }: { desk: Desk; now: number }) {
               )}
             </p>
           )}
-        </section>
-        <section className={styles.review}>
+        </Panel>
+        <Panel>
           {shown ? (
             <DraftReview key={shown.fanId} desk={desk} item={shown} />
           ) : (
@@ -86,7 +87,7 @@ export function LiveTab({ desk, now }: { desk: Desk; now: number }) {
               </p>
             </div>
           )}
-        </section>
+        </Panel>
       </div>
     </>
   );

@@ -53,7 +53,7 @@ export function VoiceDialog({ desk, onClose }: { desk: Desk; onClose: () => void
   });
   return (
     <DesktopModal
-      wide
+      width="full"
       title={say('Teach Ondi your real voice', 'Lär Ondi din riktiga röst')}
       onClose={onClose}
     >

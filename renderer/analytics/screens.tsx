@@ -4,7 +4,7 @@ import { lazyScreen, type CreateScreenGroup } from '../shell/screen-group.ts';
 import { createDailyBrief, type DailyBrief } from './brief/daily-brief.ts';
 import { createDashboardData } from './data/dashboard-data.ts';
 import { createLiveDashboard } from './data/live-dashboard.ts';
-import { IconChartAreaLine, IconFlask, IconHome, IconWallet } from './icons.ts';
+import { IconChartAreaLine, IconFlask, IconHome, IconWallet } from '../shell/ui/icons.ts';
 import { createPurchaseScan } from './revenue-lab/purchase-scan.ts';
 
 export const analyticsScreens: CreateScreenGroup = (app) => {

@@ -68,19 +68,12 @@ export default function EmployeesWorkspace() {
   }
 
   async function remove(row: TeamItem) {
-    setNotice(quiet);
-    try {
-      await workspace.removeAccess(row);
-      const success = t(row.kind === 'invitation' ? 'inviteCancelled' : 'employeeRemoved');
-      setNotice({ ...quiet, success });
-      setLeaving(null);
-    } catch (error) {
-      fail(error, say('Could not remove employee', 'Kunde inte ta bort åtkomsten'));
-    }
+    await workspace.removeAccess(row);
+    const success = t(row.kind === 'invitation' ? 'inviteCancelled' : 'employeeRemoved');
+    setNotice({ ...quiet, success });
   }
 
   const pendingCount = employees.filter(({ kind }) => kind === 'invitation').length;
-  const inDialog = inviting || leaving !== null;
   return (
     <DesktopPage
       title={t('employees')}
@@ -123,7 +116,7 @@ export default function EmployeesWorkspace() {
         onChange={(event) => setSearch(event.currentTarget.value)}
       />
       <Notice tone="good">{notice.success}</Notice>
-      {!inDialog && <Notice tone="bad">{notice.error}</Notice>}
+      {!inviting && <Notice tone="bad">{notice.error}</Notice>}
       {status === 'loading' && <ScreenLoading />}
       {status === 'failed' && (
         <LoadFailure onRetry={() => workspace.loadEmployees()}>
@@ -155,12 +148,7 @@ export default function EmployeesWorkspace() {
         />
       )}
       {leaving && (
-        <RemovalDialog
-          row={leaving}
-          error={notice.error}
-          onConfirm={() => remove(leaving)}
-          onClose={() => setLeaving(null)}
-        />
+        <RemovalDialog row={leaving} onConfirm={() => remove(leaving)} onClose={() => setLeaving(null)} />
       )}
     </DesktopPage>
   );

@@ -1,22 +1,16 @@
-import { Button } from '@mantine/core';
-import { useState } from 'react';
 import type { TeamItem } from '../../../shared/accounts.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
-import { DesktopModal, ModalActions } from '../../shell/ui/modal.tsx';
-import { Notice } from '../../shell/ui/notice.tsx';
-import { WorkButton } from '../../shell/ui/work-button.tsx';
+import { Question } from '../../shell/ui/modal.tsx';
 
 interface RemovalDialogProps {
   row: TeamItem;
-  error: string;
   onConfirm: () => Promise<void>;
   onClose: () => void;
 }
 
-/** Asks before access ends. It stays open while that runs. */
-export function RemovalDialog({ row, error, onConfirm, onClose }: RemovalDialogProps) {
+/** Asks before access ends. */
+export function RemovalDialog({ row, onConfirm, onClose }: RemovalDialogProps) {
   const { t, say } = useTexts();
-  const [removing, setRemoving] = useState(false);
   const name = row.display_name || row.email;
   const [title, text] =
     row.kind === 'invitation'
@@ -35,24 +29,9 @@ export function RemovalDialog({ row, error, onConfirm, onClose }: RemovalDialogP
           ),
         ];
 
-  async function confirm() {
-    setRemoving(true);
-    await onConfirm();
-    setRemoving(false);
-  }
-
   return (
-    <DesktopModal title={title} onClose={() => !removing && onClose()}>
-      <p>{text}</p>
-      <Notice tone="bad">{error}</Notice>
-      <ModalActions>
-        <Button variant="default" disabled={removing} onClick={onClose}>
-          {t('cancel')}
-        </Button>
-        <WorkButton color="danger" busy={removing} onClick={() => void confirm()}>
-          {removing ? '…' : t('remove')}
-        </WorkButton>
-      </ModalActions>
-    </DesktopModal>
+    <Question title={title} answer={t('remove')} answering="…" onAnswer={onConfirm} onClose={onClose}>
+      {text}
+    </Question>
   );
 }

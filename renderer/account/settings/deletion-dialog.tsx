@@ -25,7 +25,8 @@ export function DeletionDialog(props: DeletionDialogProps) {
   return (
     <DesktopModal
       title={say('Permanently delete workspace', 'Radera workspace permanent')}
-      onClose={() => !running && onClose()}
+      busy={running}
+      onClose={onClose}
     >
       <form
         className={styles.form}

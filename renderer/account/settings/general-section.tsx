@@ -2,7 +2,7 @@ import { Button } from '@mantine/core';
 import type { CloudHealth } from '../../../shared/accounts.ts';
 import { localTime } from '../../shell/format.ts';
 import { useTexts, type Texts } from '../../shell/texts/texts.tsx';
-import { LanguageToggle, ThemeToggle } from '../../shell/ui/choice.tsx';
+import { LanguageToggle, ThemeToggle } from '../../shell/ui/choices.tsx';
 import { Row, Rows, Section } from './section.tsx';
 import type { useAlertHealth } from './use-settings-health.ts';
 

@@ -3,7 +3,7 @@ import type { Earner, YesterdayReport } from '../../../shared/dashboard.ts';
 import { formatCents } from '../../shell/format.ts';
 import { useTexts, type Texts } from '../../shell/texts/texts.tsx';
 import { changeText, groupedNumber } from '../figures.ts';
-import { Portrait } from '../parts/person.tsx';
+import { Portrait } from '../../shell/ui/portrait.tsx';
 import { againstAverage, revenueMix } from './brief-figures.ts';
 import styles from './yesterday-report.module.css';
 

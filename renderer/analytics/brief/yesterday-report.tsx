@@ -1,5 +1,4 @@
 import { Button } from '@mantine/core';
-import { useEffect } from 'react';
 import type { YesterdayReport } from '../../../shared/dashboard.ts';
 import { formatDayLabel } from '../../shell/calendar.ts';
 import { formatCents } from '../../shell/format.ts';
@@ -17,12 +16,6 @@ interface YesterdayReportModalProps {
 /** The daily brief: how yesterday went, and what matters first today. */
 export default function YesterdayReportModal({ report, onClose }: YesterdayReportModalProps) {
   const { say, language } = useTexts();
-  useEffect(() => {
-    const { style } = document.body;
-    const before = style.overflow;
-    style.overflow = 'hidden';
-    return () => void (style.overflow = before);
-  }, []);
   return (
     <DesktopModal
       title={say('Yesterday report', 'Gårdagens rapport')}
@@ -33,7 +26,7 @@ export default function YesterdayReportModal({ report, onClose }: YesterdayRepor
         year: 'numeric',
       })}
       closeLabel={say('Close report', 'Stäng rapport')}
-      wide="cards"
+      width="cards"
       onClose={onClose}
     >
       <div className={styles.brief}>

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { fanslySite } from '../../../shared/fansly/site.ts';
 import { formatCents } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
-import { Panel } from '../parts/panel.tsx';
+import { Panel } from '../../shell/ui/panel.tsx';
 import { useFormats } from './formats.ts';
 import type { payoutState } from './payout-state.ts';
 import styles from './payouts-workspace.module.css';

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { formatCents } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
-import { Panel } from '../parts/panel.tsx';
+import { Panel } from '../../shell/ui/panel.tsx';
 import { FanslyButton } from './balance-cards.tsx';
 import { useFormats } from './formats.ts';
 import styles from './payouts-workspace.module.css';

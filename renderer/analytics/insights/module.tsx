@@ -1,7 +1,7 @@
 import { useId, type ReactNode } from 'react';
 import { useTexts } from '../../shell/texts/texts.tsx';
-import { InfoMark } from '../parts/info-mark.tsx';
-import { Panel } from '../parts/panel.tsx';
+import { InfoMark } from '../../shell/ui/info-mark.tsx';
+import { Panel } from '../../shell/ui/panel.tsx';
 import styles from './module.module.css';
 import type { Insights } from './use-insights.ts';
 
@@ -22,7 +22,7 @@ export function InsightsModule({ insights, id, title, help, width, children }: I
   const expanded = insights.expanded === id;
   return (
     <Panel
-      className={`${styles.module} ${expanded ? styles.full : width ? styles[width] : ''}`}
+      className={expanded ? styles.full : width && styles[width]}
       title={title}
       info={help}
       actions={

@@ -1,6 +1,6 @@
 import { useTexts } from '../../shell/texts/texts.tsx';
-import { IconChartAreaLine, IconClock, IconDiamond } from '../icons.ts';
-import { Panel } from '../parts/panel.tsx';
+import { IconChartAreaLine, IconClock, IconDiamond } from '../../shell/ui/icons.ts';
+import { Panel } from '../../shell/ui/panel.tsx';
 import { Grid, InsightsModule, Tiles } from './module.tsx';
 import styles from './people-tabs.module.css';
 import { insightsTexts as texts } from './texts.ts';

@@ -1,7 +1,7 @@
 import { formatCents } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { LazyRevenueChart } from '../chart/lazy-revenue-chart.tsx';
-import { Empty } from '../parts/panel.tsx';
+import { Empty } from '../../shell/ui/panel.tsx';
 import type { InsightsPoint } from './model.ts';
 import { insightsTexts as texts } from './texts.ts';
 import type { Insights } from './use-insights.ts';

@@ -1,8 +1,8 @@
 import { formatCents } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { Change } from '../parts/change.tsx';
-import { DateField, Select } from '../parts/fields.tsx';
-import { Empty } from '../parts/panel.tsx';
+import { DateField, Select } from '../../shell/ui/fields.tsx';
+import { Empty } from '../../shell/ui/panel.tsx';
 import { Grid, InsightsModule, Tiles } from './module.tsx';
 import { isSpan, type CompareMode } from './period.ts';
 import { RevenueArea } from './revenue-area.tsx';

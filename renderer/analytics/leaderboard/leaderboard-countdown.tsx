@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { DesktopPage } from '../../shell/ui/page.tsx';
 import { useAppWindow } from '../../shell/window-context.tsx';
-import { IconChartAreaLine, IconTrophy, IconUsers } from '../icons.ts';
+import { IconChartAreaLine, IconTrophy, IconUsers } from '../../shell/ui/icons.ts';
 import { countdownParts } from '../income/payouts.ts';
-import { Panel } from '../parts/panel.tsx';
+import { Panel } from '../../shell/ui/panel.tsx';
 import styles from './leaderboard-countdown.module.css';
 
 /** In the computer's own time. */

@@ -1,7 +1,7 @@
 import { formatCents } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { Change } from '../parts/change.tsx';
-import { Panel } from '../parts/panel.tsx';
+import { Panel } from '../../shell/ui/panel.tsx';
 import { CommandSparkline, type SparklineTone } from '../parts/sparkline.tsx';
 import type { DayFigures } from './day-cards.tsx';
 import type { Bucket, OverviewPoint } from './day-figures.ts';

@@ -5,8 +5,8 @@ import { useTexts } from '../../shell/texts/texts.tsx';
 import { LazyRevenueChart } from '../chart/lazy-revenue-chart.tsx';
 import { percentChange, sum } from '../figures.ts';
 import { Change } from '../parts/change.tsx';
-import { Choices } from '../parts/fields.tsx';
-import { Panel } from '../parts/panel.tsx';
+import { Choices } from '../../shell/ui/choices.tsx';
+import { Panel } from '../../shell/ui/panel.tsx';
 import styles from './chart-panel.module.css';
 import { chartTop, highestDay, type OverviewPoint, type Range } from './day-figures.ts';
 

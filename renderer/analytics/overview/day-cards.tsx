@@ -1,7 +1,7 @@
 import { formatCents } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { Change } from '../parts/change.tsx';
-import { Panel } from '../parts/panel.tsx';
+import { Panel } from '../../shell/ui/panel.tsx';
 import styles from './day-cards.module.css';
 import type { dayFigures } from './day-figures.ts';
 

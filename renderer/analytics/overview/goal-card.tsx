@@ -7,9 +7,10 @@ import { formatCents } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { WorkButton } from '../../shell/ui/work-button.tsx';
 import { useAppWindow } from '../../shell/window-context.tsx';
-import { IconTrash } from '../icons.ts';
-import { DateField } from '../parts/fields.tsx';
-import { Panel } from '../parts/panel.tsx';
+import { IconTrash } from '../../shell/ui/icons.ts';
+import { DateField } from '../../shell/ui/fields.tsx';
+import { Question } from '../../shell/ui/modal.tsx';
+import { Panel } from '../../shell/ui/panel.tsx';
 import styles from './goal-card.module.css';
 import { goalForm, targetCents } from './goal-form.ts';
 import { useScopeName, headline, summary, timeLeft } from './goal-texts.ts';
@@ -33,23 +34,13 @@ function GoalCard({ goal, scope, onChange }: RevenueGoalCardProps) {
   const { say, language } = useTexts();
   const { service, environment } = useAppWindow();
   const [editing, setEditing] = useState(false);
+  const [leaving, setLeaving] = useState(false);
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState('');
   const [form, setForm] = useState(() => goalForm(goal, localDayKey(new Date(environment.clock.millis()))));
   const scopeName = useScopeName(goal, scope);
 
-  async function change(work: () => Promise<void>, fallback: string) {
-    setSaving(true);
-    setError('');
-    try {
-      await work();
-    } catch (reason) {
-      setError(messageOf(reason, fallback));
-    }
-    setSaving(false);
-  }
-
-  function save(event: FormEvent) {
+  async function save(event: FormEvent) {
     event.preventDefault();
     const cents = targetCents(form.target);
     if (Number.isNaN(cents)) {
@@ -62,33 +53,29 @@ function GoalCard({ goal, scope, onChange }: RevenueGoalCardProps) {
       );
       return;
     }
-    void change(
-      async () => {
-        const { startDay, targetDay } = form;
-        const body = { creatorId: scope, targetCents: cents, startDay, targetDay, currency: 'USD' };
-        const answer = await act<{ goal: RevenueGoalProgress }>(
-          service,
-          '/api/revenue-goals',
-          { method: 'POST', body },
-          'Unable to save goal',
-        );
-        setEditing(false);
-        onChange(answer.goal);
-      },
-      say('Could not save goal.', 'Kunde inte spara målet.'),
-    );
+    setSaving(true);
+    setError('');
+    try {
+      const { startDay, targetDay } = form;
+      const body = { creatorId: scope, targetCents: cents, startDay, targetDay, currency: 'USD' };
+      const answer = await act<{ goal: RevenueGoalProgress }>(
+        service,
+        '/api/revenue-goals',
+        { method: 'POST', body },
+        'Unable to save goal',
+      );
+      setEditing(false);
+      onChange(answer.goal);
+    } catch (failure) {
+      setError(messageOf(failure, say('Could not save goal.', 'Kunde inte spara målet.')));
+    }
+    setSaving(false);
   }
 
-  function remove() {
-    if (!window.confirm(say('Remove this revenue goal?', 'Ta bort det här intäktsmålet?'))) return;
-    void change(
-      async () => {
-        const options = { method: 'DELETE', body: { creatorId: scope } } as const;
-        await act(service, '/api/revenue-goals', options, 'Unable to remove goal');
-        onChange(null);
-      },
-      say('Could not remove goal.', 'Kunde inte ta bort målet.'),
-    );
+  async function remove() {
+    const options = { method: 'DELETE', body: { creatorId: scope } } as const;
+    await act(service, '/api/revenue-goals', options, 'Unable to remove goal');
+    onChange(null);
   }
 
   return (
@@ -108,7 +95,7 @@ function GoalCard({ goal, scope, onChange }: RevenueGoalCardProps) {
       </div>
       <Glass goal={goal} />
       {editing ? (
-        <form className={styles.form} onSubmit={save} noValidate>
+        <form className={styles.form} onSubmit={(event) => void save(event)} noValidate>
           <label className={styles.target}>
             {say('Target amount', 'Målbelopp')}
             <span>
@@ -153,7 +140,6 @@ function GoalCard({ goal, scope, onChange }: RevenueGoalCardProps) {
               <dd>{formatCents(goal.target_cents, goal.currency)}</dd>
             </dl>
           )}
-          {error && <Failure>{error}</Failure>}
           <div className={styles.actions}>
             <Button size="xs" variant={goal ? 'default' : 'filled'} onClick={() => setEditing(true)}>
               {goal ? say('Edit goal', 'Ändra mål') : say('Create goal', 'Skapa mål')}
@@ -163,16 +149,26 @@ function GoalCard({ goal, scope, onChange }: RevenueGoalCardProps) {
                 size="xs"
                 variant="subtle"
                 color="danger"
-                disabled={saving}
                 title={say('Remove goal', 'Ta bort mål')}
                 aria-label={say('Remove goal', 'Ta bort mål')}
-                onClick={remove}
+                onClick={() => setLeaving(true)}
               >
                 <IconTrash size={15} aria-hidden="true" />
               </Button>
             )}
           </div>
         </div>
+      )}
+      {goal && leaving && (
+        <Question
+          title={say('Remove this revenue goal?', 'Ta bort det här intäktsmålet?')}
+          answer={say('Remove goal', 'Ta bort mål')}
+          onAnswer={remove}
+          onClose={() => setLeaving(false)}
+        >
+          <b>{formatCents(goal.target_cents, goal.currency)}</b> · {scopeName} ·{' '}
+          {formatDayLabel(goal.target_day, language)}
+        </Question>
       )}
     </Panel>
   );

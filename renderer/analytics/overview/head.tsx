@@ -4,8 +4,8 @@ import type { SyncState } from '../../shell/state/creator-sync.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { useAppWindow, useAuth } from '../../shell/window-context.tsx';
 import type { DashboardData } from '../data/dashboard-data.ts';
-import { IconRefresh } from '../icons.ts';
-import { DateField } from '../parts/fields.tsx';
+import { IconRefresh } from '../../shell/ui/icons.ts';
+import { DateField } from '../../shell/ui/fields.tsx';
 import styles from './head.module.css';
 
 /** "Good morning, Siv! 👋" by the clock on the wall. */

@@ -7,7 +7,7 @@ import { useAppWindow } from '../../shell/window-context.tsx';
 import type { Dashboard } from '../data/dashboard-data.ts';
 import { addDays } from '../days.ts';
 import { groupedNumber } from '../figures.ts';
-import { Panel } from '../parts/panel.tsx';
+import { Panel } from '../../shell/ui/panel.tsx';
 import type { DayFigures } from './day-cards.tsx';
 import styles from './small-cards.module.css';
 

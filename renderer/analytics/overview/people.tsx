@@ -6,8 +6,15 @@ import { useTexts } from '../../shell/texts/texts.tsx';
 import { Initial } from '../../shell/ui/initial.tsx';
 import { useAppWindow } from '../../shell/window-context.tsx';
 import type { Dashboard } from '../data/dashboard-data.ts';
-import { IconBroadcast, IconCoin, IconLock, IconPhoto, IconSparkles, IconStar } from '../icons.ts';
-import { Empty, Panel } from '../parts/panel.tsx';
+import {
+  IconBroadcast,
+  IconCoin,
+  IconLock,
+  IconPhoto,
+  IconSparkles,
+  IconStar,
+} from '../../shell/ui/icons.ts';
+import { Empty, Panel } from '../../shell/ui/panel.tsx';
 import { eventTypeLabel } from './event-types.ts';
 import styles from './people.module.css';
 

@@ -1,7 +1,7 @@
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { useAppWindow, useAuth, useCreators } from '../../shell/window-context.tsx';
 import { isOwner } from '../../shell/state/session.ts';
-import { Portrait } from './person.tsx';
+import { Portrait } from '../../shell/ui/portrait.tsx';
 import styles from './scope-chips.module.css';
 
 /** Chooses whose figures show. Managers have no figures of all creators. */

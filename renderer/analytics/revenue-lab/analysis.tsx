@@ -1,6 +1,6 @@
 import type { RevenueLabReport } from '../../../shared/revenue-lab.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
-import { IconCoin, IconPhoto, IconTarget, IconUsers } from '../icons.ts';
+import { IconCoin, IconPhoto, IconTarget, IconUsers } from '../../shell/ui/icons.ts';
 import { BestSellers } from './best-sellers.tsx';
 import { Pacing, PricePoints, PurchaseDepth } from './buying-panels.tsx';
 import { CopyVariants, MediaAssets } from './content-panels.tsx';

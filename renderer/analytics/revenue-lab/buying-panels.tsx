@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { useTexts } from '../../shell/texts/texts.tsx';
-import { Empty, Panel } from '../parts/panel.tsx';
+import { Empty, Panel } from '../../shell/ui/panel.tsx';
 import { money, percent } from './format.ts';
 import styles from './panels.module.css';
 import type { ReportProps } from './parts.tsx';

@@ -1,7 +1,7 @@
 import { Button } from '@mantine/core';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { useAppWindow } from '../../shell/window-context.tsx';
-import { IconFlask } from '../icons.ts';
+import { IconFlask } from '../../shell/ui/icons.ts';
 import styles from './revenue-lab-workspace.module.css';
 
 export function RevenueLabEmptyState() {

@@ -1,5 +1,5 @@
 import { useTexts } from '../../shell/texts/texts.tsx';
-import { Empty, Panel } from '../parts/panel.tsx';
+import { Empty, Panel } from '../../shell/ui/panel.tsx';
 import { money, personName } from './format.ts';
 import styles from './panels.module.css';
 import { type ReportProps, RevenueConfidenceBadge, RevenueMediaStrip } from './parts.tsx';

@@ -2,7 +2,7 @@ import { useState, type ReactNode } from 'react';
 import type { Icon } from '../../shell/ui/icons.ts';
 import type { RevenueLabReport, SaleMediaItem } from '../../../shared/revenue-lab.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
-import { IconPhoto, IconVideo } from '../icons.ts';
+import { IconPhoto, IconVideo } from '../../shell/ui/icons.ts';
 import styles from './parts.module.css';
 
 /** What each panel of the analysis is given. */

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { RevenueLabPurchasedVariant } from '../../../shared/revenue-lab.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { useAppWindow } from '../../shell/window-context.tsx';
-import { IconCheck, IconCopy } from '../icons.ts';
+import { IconCheck, IconCopy } from '../../shell/ui/icons.ts';
 import styles from './best-sellers.module.css';
 import { money, revenueLabPriceLabel, shortDate } from './format.ts';
 import { RevenueMediaStrip } from './parts.tsx';

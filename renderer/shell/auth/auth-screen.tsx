@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useTexts } from '../texts/texts.tsx';
-import { LanguageToggle, ThemeToggle } from '../ui/choice.tsx';
+import { LanguageToggle, ThemeToggle } from '../ui/choices.tsx';
 import { useAppWindow } from '../window-context.tsx';
 import { AuthCard } from './auth-card.tsx';
 import { createAuthForm } from './auth-form.ts';

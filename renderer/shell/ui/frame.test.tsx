@@ -117,3 +117,44 @@ test('a dialog keeps the keyboard, closes as its caller now wants, and gives the
   fireEvent.keyDown(window, { key: 'Escape' });
   expect(document.activeElement?.tagName).toBe('MAIN');
 });
+
+test('a filled form is only thrown away by someone who says so, and not by the key that opened the question', async () => {
+  function Page() {
+    const [open, setOpen] = useState(true);
+    const [text, setText] = useState('');
+    return open ? (
+      <DesktopModal title="Script" draft={{ text }} onClose={() => setOpen(false)}>
+        <input aria-label="Name" value={text} onChange={(event) => setText(event.target.value)} />
+      </DesktopModal>
+    ) : (
+      <p>closed</p>
+    );
+  }
+  const show = () =>
+    render(
+      <Look theme="dark">
+        <Page />
+      </Look>,
+    );
+  const untouched = show();
+  fireEvent.keyDown(window, { key: 'Escape' });
+  screen.getByText('closed');
+  untouched.unmount();
+
+  show();
+  const name = screen.getByLabelText('Name');
+  fireEvent.change(name, { target: { value: 'Opener' } });
+  const beside = screen.getByRole('dialog').parentElement!;
+  fireEvent.mouseDown(beside);
+  const keep = screen.getByRole('button', { name: 'Keep editing' });
+  await vi.waitFor(() => expect(document.activeElement).toBe(keep));
+  expect(fireEvent.keyDown(keep, { key: 'Enter', repeat: true })).toBe(false);
+  expect(fireEvent.keyDown(keep, { key: 'Enter' })).toBe(true);
+  fireEvent.keyDown(window, { key: 'Escape' });
+  expect(screen.queryByRole('button', { name: 'Keep editing' })).toBeNull();
+  expect(screen.getByLabelText<HTMLInputElement>('Name').value).toBe('Opener');
+
+  fireEvent.keyDown(window, { key: 'Escape' });
+  fireEvent.click(screen.getByRole('button', { name: 'Discard' }));
+  await screen.findByText('closed');
+});

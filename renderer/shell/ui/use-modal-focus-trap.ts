@@ -14,8 +14,8 @@ const isInFront = (dialog: HTMLElement) =>
   [...document.querySelectorAll('[aria-modal="true"]')].at(-1) === dialog;
 
 /**
- * Keeps the keyboard inside a dialog: the focus moves to its first control, or to the one with `data-autofocus`, Tab goes round, Escape closes it and
- * the focus returns to where it was.
+ * Keeps the keyboard inside a dialog: the focus moves to its first control, or to the one with `data-autofocus`, Tab
+ * goes round, Escape closes it and the focus returns to where it was.
  */
 export function useModalFocusTrap<Dialog extends HTMLElement>(onClose: () => void): RefObject<Dialog | null> {
   const ref = useRef<Dialog>(null);
@@ -35,6 +35,10 @@ export function useModalFocusTrap<Dialog extends HTMLElement>(onClose: () => voi
     });
     const onKey = (event: KeyboardEvent) => {
       if (!isInFront(dialog)) return;
+      // The Enter that opened the dialog may still be down: it must not answer it, too.
+      if (event.key === 'Enter' && event.repeat && !(event.target instanceof HTMLTextAreaElement)) {
+        event.preventDefault();
+      }
       if (event.key === 'Escape') {
         event.preventDefault();
         close();

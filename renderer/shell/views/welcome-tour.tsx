@@ -4,7 +4,8 @@ import { useStore } from 'zustand';
 import type { ViewId } from '../state/navigation.ts';
 import { useTexts } from '../texts/texts.tsx';
 import { BrandLogo } from '../ui/brand.tsx';
-import { useModalFocusTrap } from '../ui/use-modal-focus-trap.ts';
+import { ModalActions } from '../ui/modal.tsx';
+import { ModalFrame } from '../ui/modal-frame.tsx';
 import { useAppWindow, useAuth } from '../window-context.tsx';
 import styles from './welcome-tour.module.css';
 
@@ -27,8 +28,6 @@ function Tour({ firstCreatorRequired }: { firstCreatorRequired: boolean }) {
   const { t } = useTexts();
   const { navigation } = useAppWindow();
   const { agency } = useAuth();
-  // Only the buttons close it.
-  const dialog = useModalFocusTrap<HTMLElement>(() => undefined);
   const steps = firstCreatorRequired
     ? ([
         ['createModelProfile', 'createModelProfileHint'],
@@ -41,15 +40,9 @@ function Tour({ firstCreatorRequired }: { firstCreatorRequired: boolean }) {
         ['workFromInbox', 'workFromInboxBody'],
       ] as const);
   return (
-    <div className={styles.veil}>
-      <section
-        ref={dialog}
-        className={styles.tour}
-        role="dialog"
-        aria-modal="true"
-        aria-label="Welcome to Dovra"
-        tabIndex={-1}
-      >
+    // Only the buttons close it.
+    <ModalFrame label="Welcome to Dovra" onLeave={() => undefined}>
+      <div className={styles.tour}>
         {firstCreatorRequired ? <BrandLogo /> : <IconSparkles size={32} stroke={1.4} aria-hidden="true" />}
         <h2>
           {firstCreatorRequired
@@ -65,7 +58,7 @@ function Tour({ firstCreatorRequired }: { firstCreatorRequired: boolean }) {
             </li>
           ))}
         </ol>
-        <div className={styles.actions}>
+        <ModalActions>
           {!firstCreatorRequired && (
             <>
               <Button variant="subtle" onClick={() => navigation.closeWelcome()}>
@@ -77,8 +70,8 @@ function Tour({ firstCreatorRequired }: { firstCreatorRequired: boolean }) {
             </>
           )}
           <Button onClick={() => navigation.closeWelcome('creators')}>{t('addFirstCreator')}</Button>
-        </div>
-      </section>
-    </div>
+        </ModalActions>
+      </div>
+    </ModalFrame>
   );
 }

@@ -1,24 +1,15 @@
 import type { CreatorWithStats } from '../../../shared/creators.ts';
-import { Initial } from '../../shell/ui/initial.tsx';
-import styles from './creator-avatar.module.css';
+import { Portrait } from '../../shell/ui/portrait.tsx';
 
 interface CreatorAvatarProps {
   creator: Pick<CreatorWithStats, 'avatar_url' | 'display_name' | 'handle'>;
   size: number;
 }
 
-/** The creator's picture, else the first letter. The name always stands beside it. */
-export const CreatorAvatar = ({ creator, size }: CreatorAvatarProps) =>
-  creator.avatar_url ? (
-    <img
-      className={styles.avatar}
-      src={creator.avatar_url}
-      alt=""
-      width={size}
-      height={size}
-      referrerPolicy="no-referrer"
-      draggable={false}
-    />
-  ) : (
-    <Initial text={creator.display_name || creator.handle?.replace(/^@/, '') || '?'} size={size} />
-  );
+export const CreatorAvatar = ({ creator, size }: CreatorAvatarProps) => (
+  <Portrait
+    url={creator.avatar_url}
+    name={creator.display_name || creator.handle?.replace(/^@/, '') || '?'}
+    size={size}
+  />
+);

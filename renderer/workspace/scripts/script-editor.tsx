@@ -53,8 +53,10 @@ export function ScriptEditorModal({ script, scopeId, creators, onSave, onClose }
   return (
     <DesktopModal
       title={t(script ? 'editScript' : 'addScript')}
-      wide="half"
-      onClose={() => !busy && onClose()}
+      width="half"
+      draft={form}
+      busy={busy}
+      onClose={onClose}
     >
       <form
         className={styles.form}

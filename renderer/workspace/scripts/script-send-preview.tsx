@@ -32,7 +32,13 @@ export default function ScriptSendPreview({ chat, script, send, ...props }: Scri
 
   const fan = chat.fan.name || chat.fan.handle;
   return (
-    <DesktopModal title={t('scriptMessagePreview')} wide="half" onClose={() => !sending && props.onClose()}>
+    <DesktopModal
+      title={t('scriptMessagePreview')}
+      width="half"
+      draft={[typed, priceCents, media]}
+      busy={sending}
+      onClose={() => props.onClose()}
+    >
       <form
         className={styles.form}
         onSubmit={(event) => {

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { AppSurroundings } from '../../shell/app-root.tsx';
 import { createAppWindow } from '../../shell/app-window.ts';
 import { fakeEnvironment } from '../../testing/fake-environment.ts';
@@ -86,10 +86,12 @@ test('a script that was stored is not stored twice, though the list could not be
 test('a script goes only when the user says so, and a refusal is told', async () => {
   const { routes, sent } = await openScripts(1);
   routes['DELETE /api/scripts/1'] = { status: 409, body: { error: 'On offer' } };
-  const confirm = (window.confirm = vi.fn(() => false));
   press('Delete');
-  confirm.mockReturnValue(true);
+  const question = () => within(screen.getByRole('dialog', { name: 'Delete this script?' }));
+  question().getByText('Script 1');
+  fireEvent.click(question().getByRole('button', { name: 'Cancel' }));
   press('Delete');
-  await screen.findByText('On offer');
+  fireEvent.click(question().getByRole('button', { name: 'Delete' }));
+  await question().findByText('On offer');
   expect(sent('DELETE /api/scripts/1')).toHaveLength(1);
 });

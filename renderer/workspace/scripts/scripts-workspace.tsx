@@ -2,11 +2,11 @@ import { Button } from '@mantine/core';
 import { useState } from 'react';
 import { useStore } from 'zustand';
 import type { ScriptRow } from '../../../shared/scripts.ts';
-import { act, messageOf } from '../../shell/data/service.ts';
+import { act } from '../../shell/data/service.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { IconPlus } from '../../shell/ui/icons.ts';
 import { LoadFailure } from '../../shell/ui/load-failure.tsx';
-import { Notice } from '../../shell/ui/notice.tsx';
+import { Question } from '../../shell/ui/modal.tsx';
 import { DesktopPage } from '../../shell/ui/page.tsx';
 import { ScreenLoading } from '../../shell/ui/screen-loading.tsx';
 import { useAppWindow, useCreators } from '../../shell/window-context.tsx';
@@ -26,7 +26,7 @@ export default function ScriptsWorkspace({ scripts }: { scripts: ScriptList }) {
   const scope = useStore(navigation.state, ({ activeCreatorId }) => activeCreatorId);
   const [editing, setEditing] = useState(false);
   const [edited, setEdited] = useState<ScriptRow | null>(null);
-  const [error, setError] = useState('');
+  const [leaving, setLeaving] = useState<ScriptRow | null>(null);
 
   const edit = (script: ScriptRow | null) => {
     setEdited(script);
@@ -45,14 +45,8 @@ export default function ScriptsWorkspace({ scripts }: { scripts: ScriptList }) {
   }
 
   async function deleteScript({ id }: ScriptRow) {
-    if (!window.confirm(t('scriptDeleteConfirm'))) return;
-    setError('');
-    try {
-      await act(service, `/api/scripts/${id}`, { method: 'DELETE' }, t('scriptDeleteFailed'));
-      await scripts.reload();
-    } catch (failure) {
-      setError(messageOf(failure, t('scriptDeleteFailed')));
-    }
+    await act(service, `/api/scripts/${id}`, { method: 'DELETE' }, t('scriptDeleteFailed'));
+    await scripts.reload();
   }
 
   return (
@@ -73,7 +67,6 @@ export default function ScriptsWorkspace({ scripts }: { scripts: ScriptList }) {
           onReload={() => scripts.reload()}
         />
         <div className={styles.list}>
-          <Notice tone="bad">{error}</Notice>
           {status === 'loading' && <ScreenLoading />}
           {status === 'failed' && (
             <LoadFailure onRetry={() => scripts.reload().catch(() => undefined)}>
@@ -86,7 +79,7 @@ export default function ScriptsWorkspace({ scripts }: { scripts: ScriptList }) {
               scripts={value}
               onAdd={() => edit(null)}
               onEdit={edit}
-              onDelete={(script) => void deleteScript(script)}
+              onDelete={setLeaving}
             />
           )}
         </div>
@@ -99,6 +92,16 @@ export default function ScriptsWorkspace({ scripts }: { scripts: ScriptList }) {
           onSave={saveScript}
           onClose={() => setEditing(false)}
         />
+      )}
+      {leaving && (
+        <Question
+          title={t('scriptDeleteConfirm')}
+          answer={t('scriptDelete')}
+          onAnswer={() => deleteScript(leaving)}
+          onClose={() => setLeaving(null)}
+        >
+          <b>{leaving.title}</b>
+        </Question>
       )}
     </DesktopPage>
   );

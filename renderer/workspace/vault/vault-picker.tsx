@@ -25,10 +25,17 @@ interface VaultMediaPickerProps {
 /** Picks media from a creator's vault. */
 export default function VaultMediaPicker({ creatorId, ...props }: VaultMediaPickerProps) {
   const { t } = useTexts();
+  const [selected, setSelected] = useState<ReadonlySet<number>>(new Set());
   return (
-    <DesktopModal title={t('scriptMediaVault')} wide onClose={props.onClose}>
+    <DesktopModal title={t('scriptMediaVault')} width="full" draft={[...selected]} onClose={props.onClose}>
       {creatorId ? (
-        <Vault key={creatorId} creatorId={creatorId} {...props} />
+        <Vault
+          key={creatorId}
+          creatorId={creatorId}
+          selected={selected}
+          onSelected={setSelected}
+          {...props}
+        />
       ) : (
         <>
           <div className={styles.head}>
@@ -44,12 +51,17 @@ export default function VaultMediaPicker({ creatorId, ...props }: VaultMediaPick
   );
 }
 
-function Vault({ creatorId, mode, onSelect, onClose }: VaultMediaPickerProps & { creatorId: number }) {
+interface VaultProps extends VaultMediaPickerProps {
+  creatorId: number;
+  selected: ReadonlySet<number>;
+  onSelected: (ids: ReadonlySet<number>) => void;
+}
+
+function Vault({ creatorId, selected, onSelected, mode, onSelect, onClose }: VaultProps) {
   const { t } = useTexts();
   const app = useAppWindow();
   const [library] = useState(() => createVaultLibrary(app, creatorId));
   const { items, albums, albumId, status, loading, syncing, nextCursor } = useStore(library.state);
-  const [selected, setSelected] = useState<ReadonlySet<number>>(new Set());
   const shown = useMemo(() => mediaOfAlbum(items, albums, albumId), [items, albums, albumId]);
 
   useEffect(() => {
@@ -60,7 +72,7 @@ function Vault({ creatorId, mode, onSelect, onClose }: VaultMediaPickerProps & {
   const toggle = (id: number) => {
     const next = new Set(selected);
     if (!next.delete(id)) next.add(id);
-    setSelected(next);
+    onSelected(next);
   };
   const addSelectedVaultMedia = () => {
     const picked = items.filter(({ id }) => selected.has(id));

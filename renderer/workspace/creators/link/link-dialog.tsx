@@ -26,7 +26,7 @@ export function LinkDialog({ link, target }: { link: LinkFlow; target: LinkTarge
   return (
     <DesktopModal
       title={`${t('linkAccountTitle')}: ${target.name || t('creator')}`}
-      wide
+      width="full"
       onClose={() => link.close(sessionId)}
     >
       <p className={styles.hint}>{t('linkAccountBody')}</p>

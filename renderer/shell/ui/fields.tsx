@@ -57,26 +57,3 @@ export const Select = <Value extends string>(props: SelectProps<Value>) => {
     </Field>
   );
 };
-
-interface ChoicesProps<Value extends string | number> {
-  label: string;
-  value: Value;
-  options: readonly (readonly [value: Value, label: string])[];
-  onChange: (value: Value) => void;
-}
-
-/** A few alternatives side by side. */
-export const Choices = <Value extends string | number>(props: ChoicesProps<Value>) => (
-  <div className={styles.choices} role="group" aria-label={props.label}>
-    {props.options.map(([value, label]) => (
-      <button
-        key={value}
-        type="button"
-        aria-pressed={value === props.value}
-        onClick={() => props.onChange(value)}
-      >
-        {label}
-      </button>
-    ))}
-  </div>
-);

@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { Initial } from '../../shell/ui/initial.tsx';
-import styles from './person.module.css';
+import { Initial } from './initial.tsx';
+import styles from './portrait.module.css';
 
-/** A creator's or fan's picture; the first letter where there is none or it doesn't load. */
+/** A creator's or fan's picture; the first letter where there is none or it doesn't load. The name stands beside it. */
 export function Portrait({ url, name, size = 30 }: { url?: string | null; name: string; size?: number }) {
   const [failed, setFailed] = useState('');
   if (!url || failed === url) return <Initial text={name} size={size} />;
@@ -13,6 +13,8 @@ export function Portrait({ url, name, size = 30 }: { url?: string | null; name: 
       alt=""
       width={size}
       height={size}
+      referrerPolicy="no-referrer"
+      draggable={false}
       onError={() => setFailed(url)}
     />
   );

@@ -1,5 +1,5 @@
 import { useId, type ReactNode } from 'react';
-import { IconInfoCircle } from '../icons.ts';
+import { IconInfoCircle } from './icons.ts';
 import styles from './info-mark.module.css';
 
 /** A mark that explains what it stands beside, to the pointer and to the keyboard. */
