@@ -57,11 +57,11 @@ describe('failures', () => {
       status: 413,
       body: { code: 'PAYLOAD_TOO_LARGE' },
     });
-    expect(await owner.post('/api/revenue-goals', '{"half":')).toMatchObject({
+    expect(await owner.post('/api/revenue-goals', '{"password":hunter2')).toMatchObject({
       status: 500,
       body: { error: 'Unexpected server error.', code: 'UNHANDLED_ERROR', route: 'POST /api/revenue-goals' },
     });
-    expect(service.warnings.at(-1)).toContain('Unhandled API error:');
+    expect(service.warnings.at(-1)).toMatch(/^Unhandled API error:(?!.*hunter2)/);
     vi.spyOn(console, 'error').mockReturnValueOnce();
     expect((await owner.post('/page', '{"half":')).body).toMatch(/<pre>[^<]+<\/pre>/);
   });
@@ -69,6 +69,8 @@ describe('failures', () => {
   test('an agency id that turns into no number harms nobody', async () => {
     const agencyId = { toString: 1, valueOf: 1 };
     expect((await service.stranger.post('/api/auth/logout', { agencyId })).status).toBe(200);
+    await service.shell.post('/api/cloud/sync', { agencyId: { password: 'hunter2' } });
+    expect(service.warnings.at(-1)).toMatch(/^Unhandled API error:(?!.*hunter2)/);
   });
 
   test('a database that is gone shows in the health answer, which stays 200', async () => {

@@ -111,14 +111,17 @@ export function apiErrorHandler(deps: { db: Store; log: Log; isProduction: boole
     const endpoint = `${request.method} ${request.originalUrl}`;
     deps.log.error('Unhandled API error:', {
       endpoint,
-      requestAgencyId: requestAgencyId(request) ?? request.query.agencyId,
-      error: errorMessage(error),
+      requestAgencyId: toNullableInt(requestAgencyId(request) ?? request.query.agencyId),
+      // The parser quotes what it can't read, and that may hold a password.
+      error: isUnreadableBody(error) ? 'The body is no valid JSON' : errorMessage(error),
     });
     if (response.headersSent) return;
     const { status, body } = describeError(error, endpoint, deps);
     response.status(status).json(body);
   };
 }
+
+const isUnreadableBody = (error: unknown) => isRecord(error) && error.type === 'entity.parse.failed';
 
 function describeError(
   error: unknown,

@@ -49,6 +49,21 @@ test('a repeated import stores and confirms nothing again', async () => {
   expect(offer(next)).toMatchObject({ status: 'prepared' });
 });
 
+test('a long message is cut, and still confirms the offer with its whole text', async () => {
+  const { fan } = await importMessages([], { platformFanId: '709' });
+  const body = 'x'.repeat(3000);
+  const offerId = prepareOffer(fan.id, body);
+  const batch = [{ body, direction: 'outbound', sourceHash: 'y'.repeat(3000) }];
+  await importMessages(batch, { platformFanId: '709' });
+  expect(offer(offerId)).toMatchObject({ status: 'sent' });
+  expect(
+    service.db.get(
+      'SELECT length(body) AS body, length(source_hash) AS hash FROM messages WHERE fan_id = ?',
+      [fan.id],
+    ),
+  ).toEqual({ body: 2000, hash: 500 });
+});
+
 test('times are stored in one form, and an unreadable one counts as absent', async () => {
   const { fan } = await importMessages(
     [

@@ -59,7 +59,7 @@ export function importMessages(
     const fan = upsertFan(db, profile, creatorId, now);
     let inserted = 0;
     for (const message of messages) {
-      const { body, direction, createdAt, sourceHash } = readMessage(message, now);
+      const { text, body, direction, createdAt, sourceHash } = readMessage(message, now);
       if (!body) continue;
       const { changes } = db.run(
         `INSERT INTO messages (creator_id, fan_id, direction, body, created_at, source_hash)
@@ -76,7 +76,7 @@ export function importMessages(
       );
       inserted += changes;
       if (changes && direction === 'outbound') {
-        confirmPreparedPpvFromMessage(db, creatorId, fan.id, body, createdAt);
+        confirmPreparedPpvFromMessage(db, creatorId, fan.id, text, createdAt);
       }
     }
     db.run(
@@ -89,12 +89,19 @@ export function importMessages(
   });
 }
 
+/** Every later reading of the chat takes its time for each character. */
+const longestBody = 2000;
+const longestHash = 500;
+
 function readMessage(input: unknown, now: string) {
   const message = recordOf(input);
+  const text = toText(message.body).trim();
   return {
-    body: toText(message.body).trim(),
+    /** A script may be longer, and its offer is known by the whole of it. */
+    text,
+    body: text.slice(0, longestBody),
     direction: message.direction === 'outbound' ? 'outbound' : 'inbound',
     createdAt: readInstant(message.createdAt, now),
-    sourceHash: toText(message.sourceHash),
+    sourceHash: toText(message.sourceHash).slice(0, longestHash),
   };
 }

@@ -12,12 +12,36 @@ import { findVaultItem } from '../vault/vault-lookup.ts';
 
 export const MAX_SCRIPT_MEDIA_ITEMS = 20;
 
-/** One medium of a script, as the window sends it. Its further keys are kept as they came. */
+const mediumKeys: readonly string[] = [
+  'vault_item_id',
+  'fansly_media_id',
+  'account_media_id',
+  'media_id',
+  'custom_filename',
+  'path',
+  'title',
+  'mimetype',
+  'media_type',
+  'duration_seconds',
+  'role',
+  // Older scripts have it.
+  'local_path',
+];
+
+/** One medium of a script, as the window sends it. */
 export interface ScriptMediaItem extends JsonObject {
   /** The vault item; null while none is known. */
   vault_item_id?: unknown;
   role?: unknown;
 }
+
+/** What else or what nested values somebody sends would come back with every list of scripts. */
+const plainMedium = (item: unknown): ScriptMediaItem =>
+  Object.fromEntries(
+    Object.entries(recordOf(item)).filter(
+      ([key, value]) => mediumKeys.includes(key) && (typeof value !== 'object' || value === null),
+    ),
+  );
 
 export const isPreview = (item: ScriptMediaItem): boolean => item.role === 'preview';
 
@@ -31,7 +55,7 @@ export function canonicalScriptMediaItems(
   mediaItems: unknown,
 ): ScriptMediaItem[] {
   if (!Array.isArray(mediaItems)) return [];
-  const items: ScriptMediaItem[] = mediaItems.map(recordOf);
+  const items = mediaItems.map(plainMedium);
   if (creatorId === null) return items;
   return items.map((item) => {
     const row = findVaultItem(db, creatorId, item);
@@ -114,7 +138,7 @@ export interface JoinedVaultColumns {
 
 /** A stored script's media. Scripts from before the media list have one paid and one preview medium at most. */
 export function parseScriptMediaItems(row: JoinedVaultColumns & { media_json: string }): ScriptMediaItem[] {
-  const stored = safeJsonArray(row.media_json).filter(isRecord);
+  const stored = safeJsonArray(row.media_json).filter(isRecord).map(plainMedium);
   if (stored.length > 0) return stored;
   const paid = row.vault_item_id !== null && {
     vault_item_id: row.vault_item_id,

@@ -82,8 +82,14 @@ describe('what a script may hold', () => {
   });
 
   test('a medium is completed from the newest vault item that has its identity', async () => {
-    const sent = { account_media_id: 'acc-1', title: 'Mine', role: 'paid', mark: 7 };
-    const { body } = await save(priced({ media_items: [sent] }));
+    const sent = { account_media_id: 'acc-1', title: 'Mine', role: 'paid' };
+    const nested = `${'['.repeat(9000)}${']'.repeat(9000)}`;
+    const media_items = JSON.stringify([sent]).replace('}', `,"path":${nested},"mark":${nested}}`);
+    const whole = JSON.stringify(priced({ media_items: '' })).replace(
+      '"media_items":""',
+      `"media_items":${media_items}`,
+    );
+    const { body } = await owner.request('POST', '/api/scripts', whole);
     expect(body.media_items).toEqual([
       {
         ...sent,
@@ -112,9 +118,9 @@ describe('what a script may hold', () => {
     ).id;
     const { body } = await owner.get('/api/scripts?category=Old');
     expect(body).toMatchObject([{ id, media_count: 1, media_items: [{ vault_item_id: media.first }] }]);
-    const items = ['paid', 'preview', 'paid', 'preview', 'paid'].map((role, mark) => ({ role, mark }));
+    const items = ['paid', 'preview', 'paid', 'preview', 'paid'].map((role, title) => ({ role, title }));
     const sent = ondiScriptMediaItems({ ...body[0], media_json: JSON.stringify(items) });
-    expect(sent.map(({ mark }) => mark)).toEqual([0, 2, 1]);
+    expect(sent.map(({ title }) => title)).toEqual([0, 2, 1]);
   });
 });
 
