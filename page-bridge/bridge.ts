@@ -3,6 +3,7 @@ import { SNAPSHOT_REQUEST } from '../shared/fansly/host-messages.ts';
 import { bootWhenReady } from './boot.ts';
 import { createChatIdentities } from './chat/identities.ts';
 import { createOpenChat } from './chat/open-chat.ts';
+import { readOpenFan } from './chat/open-fan.ts';
 import type { PageContext } from './context.ts';
 import { createGateway } from './gateway/gateway.ts';
 import { routeFanslyAnswers } from './gateway/routes.ts';
@@ -11,7 +12,7 @@ import { createPurchaseAlerts } from './purchases/alerts.ts';
 import { createHeaderBalance } from './purchases/header-balance.ts';
 import { createNotificationsRead } from './purchases/notifications-read.ts';
 import { createToastReader } from './purchases/toasts.ts';
-import { activeChatContext, isMessagesView } from './readers/chat.ts';
+import { isMessagesView } from './readers/chat.ts';
 import { viewPage } from './readers/page-view.ts';
 import { createReading } from './reading.ts';
 import { answerRelayJobs } from './relay.ts';
@@ -35,9 +36,7 @@ export function startBridge(context: PageContext): void {
 
   const { rememberPurchaseAlert } = createPurchaseAlerts({
     ...context,
-    openChat,
-    identities,
-    readChat: () => activeChatContext(viewPage(document)),
+    readOpenFan: () => readOpenFan(identities, viewPage(document), openChat.resolveActiveGroupId()),
     refreshFanSpend: badges.refreshFanSpendTagAfterPurchase,
   });
   const balance = createHeaderBalance({ ...context, report: rememberPurchaseAlert });

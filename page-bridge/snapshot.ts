@@ -2,7 +2,7 @@
 import type { WebviewSnapshot } from '../shared/fansly/host-messages.ts';
 import type { ChatIdentities } from './chat/identities.ts';
 import type { OpenChat } from './chat/open-chat.ts';
-import { visibleChatProfileIdentity } from './chat/profile-link.ts';
+import { readOpenFan } from './chat/open-fan.ts';
 import type { PageContext } from './context.ts';
 import type { SendToHost } from './host-messages.ts';
 import { fanslyAuthSnapshot, loggedInHint, profileIdentitySnapshot } from './readers/account.ts';
@@ -15,7 +15,7 @@ import { extractVisibleRevenue } from './readers/visible-revenue.ts';
 interface SnapshotNeeds extends Pick<PageContext, 'document' | 'clock' | 'log'> {
   sendToHost: SendToHost;
   openChat: OpenChat;
-  identities: Pick<ChatIdentities, 'get' | 'remember' | 'scheduleMessagingIdentity'>;
+  identities: Pick<ChatIdentities, 'get' | 'remember' | 'isNameOfAnother' | 'scheduleMessagingIdentity'>;
   /** The spend badges follow what the page shows. */
   scheduleFanSpendTagRender: (delayMs: number) => void;
 }
@@ -54,28 +54,20 @@ export function createSnapshot(needs: SnapshotNeeds): () => void {
     // The list of chats shows rows of fans too; only a message field proves that one of them is open.
     const isChatOpen = isInMessages && context.hasComposer === true && composerRect !== null;
     const groupId = isChatOpen ? openChat.resolveActiveGroupId() : '';
-    const identity = groupId ? identify(view, groupId, context) : undefined;
+    const fan = readOpenFan(identities, view, groupId, context);
+    identities.scheduleMessagingIdentity(groupId);
     return {
       ...context,
       activeChatGroupId: groupId,
-      activeChatAccountId: identity?.accountId ?? '',
-      activeChatHandle: identity?.handle || context.activeChatHandle || '',
-      activeChatName: identity?.displayName || context.activeChatName || identity?.handle || '',
-      activeChatAvatarUrl: identity?.avatarUrl ?? '',
-      activeChatIdentityVerified: identity?.verified ?? false,
+      activeChatAccountId: fan.accountId,
+      activeChatHandle: fan.handle,
+      activeChatName: fan.displayName,
+      activeChatAvatarUrl: fan.avatarUrl,
+      activeChatIdentityVerified: fan.verified,
       isMessagesView: isInMessages,
       isChatOpen,
       composerRect,
     };
-  }
-
-  function identify(view: PageView, groupId: string, context: ReturnType<typeof activeChatContext>) {
-    const known = identities.get(groupId);
-    const visible = visibleChatProfileIdentity(view, groupId, context, known);
-    if (visible) identities.remember(visible);
-    // The page itself often gives a fan's handle alone, and messages greet by the name.
-    if (!visible || visible.displayName.startsWith('@')) identities.scheduleMessagingIdentity(groupId);
-    return visible ?? known;
   }
 
   function readRevenue(view: PageView): WebviewSnapshot['visibleRevenue'] {

@@ -1,7 +1,7 @@
 /** Finds the element that shows a fan's name, by where it stands and what it says. */
 import type { FanIdentity } from '../chat/messaging-groups.ts';
 import { viewportOf } from '../dom/boxes.ts';
-import { cleanText } from '../dom/texts.ts';
+import { cleanText, comparable } from '../dom/texts.ts';
 
 export type Placement = 'list' | 'header';
 
@@ -12,8 +12,6 @@ const BADGES = `.${TIER_CLASS}, .${AMOUNT_CLASS}`;
 const LABELS = "strong, b, [class*='name' i], [class*='username' i], span, div";
 const NO_NAME = /search conversations|mark as read|messages|subscribers|followers/i;
 const TIER_WORDS = /(?<![\w-])(NON-BUYER|BUYER|HIGH VALUE|WHALE)(?![\w-])/gi;
-
-const comparable = (text: string) => text.trim().replace(/^@/, '').toLowerCase();
 
 /** What a fan may be called on the page. */
 export const fanSpendIdentityKeys = ({ handle, displayName }: FanIdentity): string[] =>

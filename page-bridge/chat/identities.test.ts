@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, it, test } from 'vitest';
+import { beforeEach, describe, expect, it, test } from 'vitest';
 import { fakeClock, type FakeClock } from '../../server/testing/fake-clock.ts';
 import { fanslySite } from '../../shared/fansly/site.ts';
 import { layOutPage } from '../testing/laid-out-page.ts';
@@ -7,6 +7,7 @@ import { viewPage } from '../readers/page-view.ts';
 import { createChatIdentities, type ChatIdentities } from './identities.ts';
 import { normalizeMessagingIdentity } from './messaging-groups.ts';
 import { createOpenChat } from './open-chat.ts';
+import { readOpenFan } from './open-fan.ts';
 import { visibleChatProfileIdentity } from './profile-link.ts';
 
 const anna = { groupId: '501', accountId: '100000001', handle: '@anna' };
@@ -83,7 +84,14 @@ it('tells when a scheduled fan is known, and leaves a group alone that Fansly do
 });
 
 it("names the account to sell to by Fansly's word alone", async () => {
-  identities.remember({ ...anna, accountId: '666666666', displayName: '', avatarUrl: '', verified: true });
+  identities.remember({
+    ...anna,
+    accountId: '666666666',
+    displayName: '',
+    avatarUrl: '',
+    verified: true,
+    source: 'visible-fansly-profile-link',
+  });
   expect(await identities.fetchMessagingPartnerAccountId('501')).toBe(anna.accountId);
   expect(await identities.fetchMessagingPartnerAccountId('501')).toBe(anna.accountId);
   expect(requests).toBe(1);
@@ -102,6 +110,48 @@ test("the fan in the chat's header wins over links among the messages and in the
     handle: '@anna_lee',
     displayName: 'Anna',
     source: 'visible-fansly-profile-link',
+  });
+});
+
+describe('the fan of the open chat', () => {
+  const rafael = { groupId: '502', partnerAccountId: '200000002' };
+  const named = { ...rafael, partner: { username: 'fan7', displayName: 'Rafael' } };
+  /** The chat's header with a link to an account, and a message field that names its fan by handle. */
+  const shows = (accountId: string, label: string, handle: string) => `
+    <a href="/user${accountId}" at="600 100 200 40">${label}</a>
+    <textarea placeholder="Message @${handle}" at="500 700 500 40"></textarea>`;
+  const read = (groupId: string, html: string) =>
+    readOpenFan(identities, viewPage(layOutPage(html, `/messages/${groupId}`)), groupId);
+  const annasPage = shows(anna.accountId, '<b>Anna</b><i>@anna</i>', 'anna');
+  const rafaelsPage = shows(rafael.partnerAccountId, '<b>Rafael</b><i>@fan7</i>', 'fan7');
+  const known = { accountId: rafael.partnerAccountId, handle: '@fan7', displayName: 'Rafael' };
+
+  it.each([
+    ['whom Fansly has named', [annasRow, named]],
+    ['whom only the page shows', []],
+  ])('is never the one before, %s', (_case, rows) => {
+    identities.rememberMessagingIdentities(groups(...rows));
+    expect(read('501', annasPage)).toMatchObject({ ...anna, displayName: 'Anna' });
+    // The address has changed, and the page has yet to follow.
+    expect(read('502', annasPage)).toMatchObject(
+      rows.length ? known : { accountId: '', handle: '', displayName: '' },
+    );
+    expect(read('502', rafaelsPage)).toMatchObject(known);
+  });
+
+  it("is Fansly's, whatever links the page has", () => {
+    const creatorsOwn = shows('900000009', 'Ada', 'fan7');
+    expect(read('502', creatorsOwn)).toMatchObject({ accountId: '900000009' });
+    identities.rememberMessagingIdentities(groups(named));
+    expect(read('502', creatorsOwn)).toMatchObject(known);
+  });
+
+  it('gets the better name, wherever it comes from, and keeps it', () => {
+    expect(read('502', shows(rafael.partnerAccountId, '@fan7', 'fan7')).displayName).toBe('@fan7');
+    identities.rememberMessagingIdentities(groups(rafael));
+    expect(read('502', rafaelsPage)).toMatchObject(known);
+    identities.rememberMessagingIdentities(groups({ ...named, partner: { username: 'fan7' } }));
+    expect(identities.get('502')).toMatchObject(known);
   });
 });
 

@@ -1,17 +1,21 @@
 /**
- * Who the fan of each message group is, as far as this page has seen. A wrong answer here would show or sell to the
- * wrong person, so only accounts that Fansly itself named are kept.
+ * Who the fan of each chat is: one value, kept by the message group that it was read from. A wrong answer here would show
+ * or sell to the wrong person. So Fansly's word stands against any link on the page, what was seen of one chat never
+ * passes to another, and of two names for the same account the better one stays.
  */
 import type { PageContext } from '../context.ts';
 import type { Gateway, RequestOptions, RequestPriority } from '../gateway/gateway.ts';
+import { comparable } from '../dom/texts.ts';
 import { joinRunning } from '../join-running.ts';
 import {
   groupIdOf,
+  isRealName,
   MESSAGING_GROUPS_PATH,
   messagingPayloadAccounts,
   messagingPayloadRows,
   normalizeMessagingIdentity,
   type FanIdentity,
+  type SeenFan,
 } from './messaging-groups.ts';
 
 const FAN_SPEND_TAG_IDENTITY_REFRESH_MS = 120_000;
@@ -20,8 +24,10 @@ export interface ChatIdentities {
   get(groupId: string): FanIdentity | undefined;
   /** Every identity known, for looking one up by its account or name. */
   all(): Iterable<FanIdentity>;
-  /** Keeps a verified identity in place of the group's last one. */
-  remember(identity: FanIdentity): void;
+  /** Takes in whom a link on the page shows for a group, and answers who the group's fan is then. */
+  remember(seen: SeenFan): FanIdentity | undefined;
+  /** Whether this is the name of a fan with whom another chat is held. While the page changes chats it shows both. */
+  isNameOfAnother(groupId: string, name: string): boolean;
   /** Keeps what an answer of the messaging groups tells, and answers of how many groups. */
   rememberMessagingIdentities(answer: unknown): number;
   /** Reads the newest groups again, at most every two minutes unless forced. Never fails. */
@@ -48,16 +54,27 @@ export function createChatIdentities({
   isMessagesView,
 }: IdentityNeeds): ChatIdentities {
   const identities = new Map<string, FanIdentity>();
-  /** The accounts that Fansly itself named. What is sold goes to them, whatever a link on the page says. */
-  const partners = new Map<string, string>();
   /** When a group was last looked for: one that isn't among the newest would be asked for all the time. */
   const lookedFor = new Map<string, number>();
   const remembered: (() => void)[] = [];
   const identified: (() => void)[] = [];
   let rememberedAt = 0;
 
-  function remember(identity: FanIdentity) {
-    if (identity.verified) identities.set(identity.groupId, identity);
+  /** The fan whom Fansly itself named. What is sold goes to them. */
+  const partnerOf = (groupId: string) => {
+    const identity = identities.get(groupId);
+    return identity && !identity.source ? identity : undefined;
+  };
+  const others = (groupId: string) =>
+    [...identities.values()].filter((identity) => identity.groupId !== groupId);
+
+  function remember(seen: SeenFan) {
+    const { groupId, accountId } = seen;
+    const known = identities.get(groupId);
+    if (known?.accountId === accountId) identities.set(groupId, withBetterNames(known, seen));
+    else if (!partnerOf(groupId) && !others(groupId).some((other) => other.accountId === accountId))
+      identities.set(groupId, seen);
+    return identities.get(groupId);
   }
 
   function rememberMessagingIdentities(answer: unknown) {
@@ -67,8 +84,9 @@ export function createChatIdentities({
       .map((row) => normalizeMessagingIdentity(groupIdOf(row), row, accounts))
       .filter(({ verified }) => verified);
     for (const identity of found) {
-      remember(identity);
-      partners.set(identity.groupId, identity.accountId);
+      const known = identities.get(identity.groupId);
+      const isSame = known?.accountId === identity.accountId;
+      identities.set(identity.groupId, isSame ? withBetterNames(identity, known) : identity);
     }
     if (found.length > 0) {
       rememberedAt = clock.millis();
@@ -119,7 +137,7 @@ export function createChatIdentities({
   function scheduleMessagingIdentity(groupId: string) {
     const now = clock.millis();
     const isRecent = now - (lookedFor.get(groupId) ?? 0) < FAN_SPEND_TAG_IDENTITY_REFRESH_MS;
-    if (!groupId || partners.has(groupId) || isRecent) return;
+    if (!groupId || partnerOf(groupId) || isRecent) return;
     if (!gateway.isReadyForOwnWork()) return;
     lookedFor.set(groupId, now);
     void identify(groupId);
@@ -127,17 +145,22 @@ export function createChatIdentities({
 
   async function fetchMessagingPartnerAccountId(groupId: string, { priority }: RequestOptions = {}) {
     try {
-      if (groupId && !partners.has(groupId)) rememberMessagingIdentities(await readGroups(priority));
+      if (groupId && !partnerOf(groupId)) rememberMessagingIdentities(await readGroups(priority));
     } catch {
       // Nobody is known then.
     }
-    return partners.get(groupId) ?? '';
+    return partnerOf(groupId)?.accountId ?? '';
   }
 
   return {
     get: (groupId) => identities.get(groupId),
     all: () => identities.values(),
     remember,
+    isNameOfAnother: (groupId, name) =>
+      comparable(name) !== '' &&
+      others(groupId).some(({ handle, displayName }) =>
+        [handle, displayName].map(comparable).includes(comparable(name)),
+      ),
     rememberMessagingIdentities,
     refreshMessagingIdentities,
     scheduleMessagingIdentity,
@@ -145,4 +168,13 @@ export function createChatIdentities({
     onRemembered: (listener) => void remembered.push(listener),
     onIdentified: (listener) => void identified.push(listener),
   };
+}
+
+/** The first one, with what only the other knows. A handle is no name as long as there is a real one. */
+function withBetterNames(identity: FanIdentity, other: FanIdentity): FanIdentity {
+  const handle = identity.handle || other.handle;
+  const [displayName = identity.displayName || other.displayName] = [identity, other]
+    .map((one) => one.displayName)
+    .filter((name) => isRealName(name, handle));
+  return { ...identity, handle, displayName, avatarUrl: identity.avatarUrl || other.avatarUrl };
 }

@@ -21,6 +21,9 @@ export interface FanIdentity {
   source?: 'visible-fansly-profile-link';
 }
 
+/** A fan as a link on the page shows them. Without a source it is Fansly's API that named them. */
+export type SeenFan = FanIdentity & Required<Pick<FanIdentity, 'source'>>;
+
 const responseOf = (payload: unknown) => recordOf(recordOf(payload).response);
 
 export const messagingPayloadRows = (payload: unknown): FanslyRecord[] =>
@@ -49,6 +52,10 @@ export const withAtSign = (handle: string): string => {
   const bare = handle.trim().replace(/^@/, '');
   return bare && `@${bare}`;
 };
+
+/** Whether a fan may be greeted by it. Where a name is missing, pages and answers often give the handle. */
+export const isRealName = (name: string, handle: string): boolean =>
+  !/^(@|$)/.test(name) && name !== handle.replace(/^@/, '');
 
 export function normalizeMessagingIdentity(
   groupId: string,

@@ -9,8 +9,8 @@ import {
 import { textBesideBadges } from '../badges/labels.ts';
 import { viewportOf } from '../dom/boxes.ts';
 import { collectDeepNodes } from '../dom/deep-nodes.ts';
-import { cleanText } from '../dom/texts.ts';
-import { withAtSign, type FanIdentity } from './messaging-groups.ts';
+import { cleanText, comparable } from '../dom/texts.ts';
+import { isRealName, withAtSign, type SeenFan } from './messaging-groups.ts';
 
 /** What the page says about the open chat's fan, without proof. */
 export interface ChatNames {
@@ -62,28 +62,22 @@ export function headerProfileLink(document: Document): ProfileLink | null {
   return selectFanslyProfileIdentityCandidate(links);
 }
 
-export function visibleChatProfileIdentity(
-  sight: Sight,
-  groupId: string,
-  chat: ChatNames,
-  cached?: FanIdentity,
-): FanIdentity | null {
+export function visibleChatProfileIdentity(sight: Sight, groupId: string, chat: ChatNames): SeenFan | null {
   const link = groupId ? selectFanslyProfileIdentityCandidate(visibleProfileLinks(sight, chat)) : null;
   if (!link) return null;
-  // While the page changes chats, its header may have shown somebody else under this group.
-  const known = !cached?.source || cached.accountId === link.accountId ? cached : undefined;
   // A word without an "@" may be the display name, so it is the last resort.
   const named = /@[\w.-]{2,40}/.exec(link.label)?.[0];
   const word = cleanIdentity(/[\w.-]{2,}/.exec(link.label)?.[0], 40);
+  const handle = withAtSign(named || chat.activeChatHandle || word);
+  // The message field often gives the handle alone.
+  const names = [chat.activeChatName ?? '', cleanText(link.label.replace(named ?? '', ''))];
   return {
     groupId,
     accountId: link.accountId,
-    handle: withAtSign(known?.handle || named || chat.activeChatHandle || word),
-    displayName: known?.displayName || chat.activeChatName || link.label,
-    avatarUrl: /^https:\/\//i.test(link.avatarUrl) ? link.avatarUrl : (known?.avatarUrl ?? ''),
+    handle,
+    displayName: names.find((name) => isRealName(name, handle)) ?? handle,
+    avatarUrl: /^https:\/\//i.test(link.avatarUrl) ? link.avatarUrl : '',
     verified: true,
     source: 'visible-fansly-profile-link',
   };
 }
-
-const comparable = (name: string) => name.trim().replace(/^@/, '').trim().toLowerCase();

@@ -6,5 +6,9 @@ export const cleanText = (value: unknown): string =>
     .replace(/Last seen.*$/i, '')
     .trim();
 
+/** A handle or name as it is compared. */
+export const comparable = (name = ''): string =>
+  name.trim().replace(/^@/, '').replace(/\s+/g, ' ').trim().toLowerCase();
+
 /** The first number of one to three digits that stands alone; 0 without one. */
 export const numberFromText = (text: string): number => Number(/\b(\d{1,3})\b\+?/.exec(text)?.[1] ?? 0);

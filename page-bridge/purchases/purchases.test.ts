@@ -199,9 +199,7 @@ describe('a report', () => {
       document,
       clock,
       shell: { send: (_channel, signal) => void sent.push(signal as PagePurchaseSignal) } as PageHost,
-      openChat: { resolveActiveGroupId: () => '501' },
-      identities: { get: () => sam },
-      readChat: () => ({}),
+      readOpenFan: () => sam,
       refreshFanSpend: (accountId) => void refreshed.push(accountId),
     });
   };
