@@ -3,13 +3,13 @@
  * or sell to the wrong person. So Fansly's word stands against any link on the page, what was seen of one chat never
  * passes to another, and of two names for the same account the better one stays.
  */
+import { isRealName } from '../../shared/fansly/fan-name.ts';
 import type { PageContext } from '../context.ts';
 import type { Gateway, RequestOptions, RequestPriority } from '../gateway/gateway.ts';
 import { comparable } from '../dom/texts.ts';
 import { joinRunning } from '../join-running.ts';
 import {
   groupIdOf,
-  isRealName,
   MESSAGING_GROUPS_PATH,
   messagingPayloadAccounts,
   messagingPayloadRows,

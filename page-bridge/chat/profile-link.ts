@@ -1,4 +1,5 @@
 /** The fan of the open chat, as a link to their profile tells it. */
+import { isRealName } from '../../shared/fansly/fan-name.ts';
 import {
   cleanIdentity,
   fanslyAccountIdFromProfileHref,
@@ -10,7 +11,7 @@ import { textBesideBadges } from '../badges/labels.ts';
 import { viewportOf } from '../dom/boxes.ts';
 import { collectDeepNodes } from '../dom/deep-nodes.ts';
 import { cleanText, comparable } from '../dom/texts.ts';
-import { isRealName, withAtSign, type SeenFan } from './messaging-groups.ts';
+import { withAtSign, type SeenFan } from './messaging-groups.ts';
 
 /** What the page says about the open chat's fan, without proof. */
 export interface ChatNames {

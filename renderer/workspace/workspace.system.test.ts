@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { type AppOnFansly, startAppOnFansly } from '../../testing/fansly-site/app.ts';
+import { priced } from '../../testing/fansly-site/creator.ts';
 import { patient } from '../../testing/patient.ts';
 
 /** The window and the creators' pages in it, as somebody at work uses them. */
@@ -97,4 +98,39 @@ test('a script is sent to the fan whose chat is open, once, and is then on offer
     ['For you, Kim Berg'],
   ]);
   expect(service.db.value('SELECT use_count FROM scripts WHERE title = ?', ['Lake set'])).toBe(1);
+}, 240_000);
+
+test('a fan who buys while another chat is open stays one fan, under their own name', async () => {
+  const app = await startAppOnFansly({ screens: true });
+  const { site, creators, service, window } = app;
+  const { press, shows, pageOf } = worker(app);
+  const { fansly } = creators[0]!;
+  const open = (name: string) => {
+    const fan = site.world.addFan({ username: `fan-${name.length}`, displayName: name });
+    const chat = site.world.openChat(fansly, fan);
+    const { id: contentId } = fansly.offer(fansly.addMedium().media, { permissions: priced(31_000) });
+    const attachments = [{ contentType: 1, contentId, pos: 0 }];
+    return { fan, chat, message: site.world.write(chat, fansly, 'For you', { attachments }) };
+  };
+  const [ann, rafael] = [open('Ann'), open('Rafael')];
+  await press('Fansly');
+  const page = await pageOf(creators[0]!);
+  const go = (path: string) =>
+    vi.waitFor(() => page.run(`document.querySelector('a[href="${path}"]').click()`), patient);
+  await go('/messages');
+  await go(`/messages/${ann.chat.groupId}`);
+  await shows('@fan-3');
+
+  const spent = () =>
+    service.db.all('SELECT display_name, total_spend_cents FROM fans WHERE total_spend_cents > 0');
+  site.sell({ creator: fansly, fan: rafael.fan, cents: 3_100, message: rafael.message }).everywhere();
+  await vi.waitFor(() => expect(spent()).toHaveLength(1), patient);
+  // The site changes the address first, and shows the fan before for a moment.
+  await page.run(`history.replaceState(null, '', '/messages/${rafael.chat.groupId}')`);
+  await shows('Rafael');
+  await go(`/messages/${rafael.chat.groupId}`);
+  await shows('@fan-6');
+  const imported = `SELECT count(*) FROM events WHERE source_hash LIKE 'fansly-ppv:%'`;
+  await vi.waitFor(() => expect(service.db.value(imported)).toBe(1), patient);
+  expect(spent()).toEqual([{ display_name: 'Rafael', total_spend_cents: 3_100 }]);
 }, 240_000);

@@ -34,13 +34,14 @@ export function withKnownIdentity(db: Reader, creatorId: number, profile: JsonOb
 export const nameInId = (platformFanId: unknown): string =>
   /^handle:(.*)/s.exec(toText(platformFanId))?.[1] ?? '';
 
-/** The creator's fans who have one of these names as handle or display name, whatever their spelling. */
+/** The creator's fans who have one of these names, or had it as their handle, whatever the spelling. */
 export const fansNamed = (db: Reader, creatorId: number, names: readonly string[]): FanRow[] =>
   [...new Set(names)].filter(Boolean).flatMap((name) =>
     db.all<FanRow>(
-      `SELECT * FROM fans WHERE id IN (
+      `SELECT * FROM fans WHERE creator_id = @creatorId AND id IN (
          SELECT id FROM fans WHERE creator_id = @creatorId AND ${hasHandle(name)}
          UNION SELECT id FROM fans WHERE creator_id = @creatorId AND ${isNamed(FAN_NAME_KEY, name)}
+         UNION SELECT fan_id FROM fan_aliases WHERE ${hasHandle(name)}
          UNION SELECT id FROM fans
            WHERE creator_id = @creatorId AND platform = 'fansly' AND platform_fan_id = 'handle:' || @name)`,
       { creatorId, name },

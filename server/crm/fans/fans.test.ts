@@ -46,7 +46,15 @@ test('a fan is known by id or what else is given, keeps what is known, and colle
     { handle: '@Lark7' },
     { handle: 'lark7' },
   ]);
+  // A page that doesn't know the name yet gives the handle in its place.
+  for (const displayName of ['@lark7', 'lark7']) {
+    expect(await identify({ platformFanId: 'fan:@lark7', handle: '@lark7', displayName })).toMatchObject({
+      display_name: 'Lark',
+    });
+  }
   expect((await identify({ platformFanId: '301', handle: '@Lark7' })).id).not.toBe(first.id);
+  expect((await identify({ platformFanId: '301', displayName: '@lark7' })).display_name).toBe('@lark7');
+  expect((await identify({ platformFanId: '301', displayName: 'Lark' })).display_name).toBe('Lark');
   expect((await identify({})).id).toBe((await identify({})).id);
 });
 

@@ -1,7 +1,9 @@
+import { isRealName } from '../../../shared/fansly/fan-name.ts';
 import { toNullableText, toText } from '../../base/values.ts';
 import type { Writer } from '../../store/database.ts';
 import type { FanRow } from '../../store/rows.ts';
 import { stableFallbackId } from '../creators/creators-input.ts';
+import { fansNamed, handleKey, nameInId } from './fan-identity.ts';
 
 /** A fan as callers describe it. Every field comes from outside, so none is trusted to be a text. */
 export interface FanProfile {
@@ -15,16 +17,22 @@ export interface FanProfile {
   bio?: unknown;
 }
 
-/** Finds or creates the creator's fan and takes over what the profile tells. Nothing known is ever cleared. */
+/**
+ * Finds or creates the creator's fan and takes over what the profile tells. Nothing known is ever
+ * cleared, and a handle never replaces a name.
+ */
 export function upsertFan(db: Writer, profile: FanProfile, creatorId: number, now: string): FanRow {
   const handle = toNullableText(profile.handle);
+  const displayName = toNullableText(profile.displayName);
   const fan = db.get<FanRow>(
     `INSERT INTO fans (creator_id, platform, platform_fan_id, handle, display_name, avatar_url, profile_url, bio,
        last_seen_at)
      VALUES (@creatorId, @platform, @platformFanId, @handle, @displayName, @avatarUrl, @profileUrl, @bio, @now)
      ON CONFLICT (creator_id, platform, platform_fan_id) DO UPDATE SET
        handle = COALESCE(excluded.handle, handle),
-       display_name = COALESCE(excluded.display_name, display_name),
+       display_name = CASE WHEN @isNamed OR display_name LIKE '@%'
+         THEN COALESCE(excluded.display_name, display_name)
+         ELSE COALESCE(display_name, excluded.display_name) END,
        avatar_url = COALESCE(excluded.avatar_url, avatar_url),
        profile_url = COALESCE(excluded.profile_url, profile_url),
        bio = COALESCE(excluded.bio, bio),
@@ -36,7 +44,8 @@ export function upsertFan(db: Writer, profile: FanProfile, creatorId: number, no
       platform: toText(profile.platform) || 'fansly',
       platformFanId: toText(profile.platformFanId) || stableFallbackId(profile, 'fan'),
       handle,
-      displayName: toNullableText(profile.displayName),
+      displayName,
+      isNamed: Number(isRealName(displayName ?? '', handle ?? '')),
       avatarUrl: toNullableText(profile.avatarUrl),
       profileUrl: toNullableText(profile.profileUrl),
       bio: toNullableText(profile.bio),
@@ -51,4 +60,28 @@ export function upsertFan(db: Writer, profile: FanProfile, creatorId: number, no
     ]);
   }
   return fan;
+}
+
+const HOLD_FANS = [
+  'events',
+  'revenue_events',
+  'media_sales',
+  'ppv_offers',
+  'messages',
+  'notes',
+  'fan_tags',
+  'ai_agent_drafts',
+];
+
+/**
+ * Removes the records that were made for this fan while only a name was known, as far as they hold nothing any more.
+ * What does hold something stays: two people may share a name.
+ */
+export function removeEmptyNamesakes(db: Writer, fan: FanRow): void {
+  const isHeld = HOLD_FANS.map((table) => `EXISTS (SELECT 1 FROM ${table} WHERE fan_id = fans.id)`);
+  const names = [fan.handle, fan.display_name].map(handleKey);
+  for (const { id, platform_fan_id } of fansNamed(db, fan.creator_id, names)) {
+    if (id !== fan.id && nameInId(platform_fan_id))
+      db.run(`DELETE FROM fans WHERE id = ? AND NOT (${isHeld.join(' OR ')})`, [id]);
+  }
 }

@@ -5,7 +5,7 @@ import type { Writer } from '../../store/database.ts';
 import type { CreatorRow, EventRow, FanRow } from '../../store/rows.ts';
 import { resolveCreator } from '../creators/creators.ts';
 import { type FanDetails, fanDetails } from '../fans/fan-reads.ts';
-import { upsertFan } from '../fans/fans.ts';
+import { removeEmptyNamesakes, upsertFan } from '../fans/fans.ts';
 import { attributePurchaseToPpv, type PpvAttribution } from './offers.ts';
 import { findJoinedEvent, isVerified, joinTwin, savePayload } from './purchases-twin.ts';
 import { applyRevenueDelta } from '../revenue/revenue-ledger.ts';
@@ -89,7 +89,15 @@ function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: stri
       rawPayload: isVerified(event.sourceHash) ? { ...payload, receivedAt: now } : payload,
     });
   }
-  return { event: stored, inserted, mediaSaleInserted, ppvAttribution, creator, fan };
+  const buyer = joined ? settleBuyer(db, joined, fan) : fan;
+  return { event: stored, inserted, mediaSaleInserted, ppvAttribution, creator, fan: buyer };
+}
+
+/** Two reports of one sale show whom the buyer's name in the notice meant. */
+function settleBuyer(db: Writer, event: EventRow, reported: FanRow | null): FanRow | null {
+  const buyer = db.get<FanRow>('SELECT * FROM fans WHERE id = ?', [event.fan_id]);
+  if (buyer) removeEmptyNamesakes(db, buyer);
+  return buyer ?? reported;
 }
 
 type IncomingEvent = ReturnType<typeof readEvent>;

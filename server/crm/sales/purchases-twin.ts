@@ -58,10 +58,11 @@ type KnownSale = Sale & { event: Candidate };
 /** The event that the purchase is a second report of. */
 function findTwin(db: Reader, purchase: Purchase, now: string): Candidate | undefined {
   const { creatorId, fan, payload, createdAt, vaultItemId, amountCents, currency, platform } = purchase;
-  const report = isVerified(purchase.sourceHash)
+  const report: Sale = isVerified(purchase.sourceHash)
     ? { message: readMessage(db, { ...payload, receivedAt: now }, fan, vaultItemId) }
     : { live: readLive(db, payload, createdAt, fan.id, vaultItemId) };
-  const names = [fan.handle, fan.display_name, report.live?.buyerName].map(handleKey);
+  const { live, message } = report;
+  const names = message?.buyerNames ?? [fan.handle, fan.display_name, live?.buyerName].map(handleKey);
   const fans = new Map([fan, ...fansNamed(db, creatorId, names)].map((row) => [row.id, row]));
   const known = db
     .all<Candidate>(

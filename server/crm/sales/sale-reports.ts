@@ -36,11 +36,14 @@ export function readMessage(
 ): MessageReport {
   const until = parseInstant(toText(payload.receivedAt));
   const sentAt = parseInstant(toText(payload.createdAt));
+  const aliases = db
+    .all<{ handle: string }>('SELECT handle FROM fan_aliases WHERE fan_id = ?', [fan.id])
+    .map(({ handle }) => handle);
   return {
     from: Number.isNaN(sentAt) ? until - undatedMs : sentAt,
     until,
     fanId: fan.id,
-    buyerNames: [fan.handle, fan.display_name].map(handleKey).filter(Boolean),
+    buyerNames: [fan.handle, fan.display_name, ...aliases].map(handleKey).filter(Boolean),
     media: mediaOf(db, payload, vaultItemId),
   };
 }
