@@ -102,7 +102,7 @@ test('a script is sent to the fan whose chat is open, once, and is then on offer
 
 test('a fan who buys while another chat is open stays one fan, under their own name', async () => {
   const app = await startAppOnFansly({ screens: true });
-  const { site, creators, service, window } = app;
+  const { site, creators, service } = app;
   const { press, shows, pageOf } = worker(app);
   const { fansly } = creators[0]!;
   const open = (name: string) => {
