@@ -47,7 +47,7 @@ export const workspaceScreens: CreateScreenGroup = (app) => {
     BrowserLayout: lazyScreen(() => import('./cockpit/browser-cockpit-view.tsx'), { cockpit, scripts }),
     overlays: [() => createElement(ScriptSendToast, { toast: desk.sender.toast })],
     realtime: {
-      'fan:update': (fan) => (app.environment.showsShell ? desk.history.refresh() : cockpit.hearFan(fan)),
+      'fan:update': (fan) => (app.environment.showsShell ? desk.history.hearFan(fan) : cockpit.hearFan(fan)),
     },
     whileSignedIn() {
       const stops = [scripts.follow(), app.environment.showsShell ? desk.start() : cockpit.start()];

@@ -23,13 +23,21 @@ export interface FanContextState {
   error: string;
 }
 
+/** What counts here of a fan's record. */
+interface FanUpdate {
+  creator_id?: number;
+  platform_fan_id?: string;
+  handle?: string | null;
+  total_spend_cents?: number;
+}
+
 const idle: FanContextState = { key: '', status: 'idle', data: null, error: '' };
 
 /** Follows the open chat with what its fan has bought, read live from Fansly. */
 export interface FanHistory {
   state: StoreApi<FanContextState>;
-  /** Somebody has bought something. */
-  refresh(): void;
+  /** The service has news of a fan. */
+  hearFan(fan: unknown): void;
   start(): () => void;
 }
 
@@ -40,6 +48,8 @@ export function createFanHistory(app: AppWindow, front: StoreApi<Front>): FanHis
   const cache = new Map<string, FanCommerce>();
   const running = new Map<string, Promise<FanCommerce>>();
   let current = '';
+  /** What the fan in front had spent when the service last told of them. */
+  let heardSpend: unknown;
   let stop = () => {};
 
   const openChat = () =>
@@ -135,13 +145,23 @@ export function createFanHistory(app: AppWindow, front: StoreApi<Front>): FanHis
     }
   }
   const follow = () => {
-    if ((openChat()?.key ?? '') !== current) begin();
+    if ((openChat()?.key ?? '') === current) return;
+    heardSpend = undefined;
+    begin();
   };
 
   return {
     state,
-    refresh: () => {
-      if (current) begin();
+    hearFan(fan) {
+      const chat = openChat();
+      if (!chat || !current) return;
+      const update = (fan ?? {}) as FanUpdate;
+      const spend = update.total_spend_cents;
+      // Each reading books what it finds, and the service tells of that too.
+      const isEcho = spend !== undefined && spend === heardSpend;
+      if (!concerns(update, chat) || isEcho) return;
+      heardSpend = spend;
+      begin();
     },
     start() {
       begin();
@@ -157,4 +177,12 @@ export function createFanHistory(app: AppWindow, front: StoreApi<Front>): FanHis
       };
     },
   };
+}
+
+/** Whether news are of the fan in front, or name nobody. A fan without a known account goes by the name. */
+function concerns({ creator_id, platform_fan_id, handle }: FanUpdate, { creatorId, fan }: OpenChat): boolean {
+  if (!platform_fan_id) return true;
+  if (creator_id !== creatorId) return false;
+  if (fan.accountId && /^\d+$/.test(platform_fan_id)) return platform_fan_id === fan.accountId;
+  return [fan.handle, fan.name].map(handleKey).includes(handleKey(handle));
 }

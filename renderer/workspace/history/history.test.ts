@@ -82,6 +82,30 @@ test('a fan whose account stays unknown is not guessed', async () => {
   expect(desk.history.state.getState().status).toBe('ready');
 });
 
+test('only news of the fan in front has their purchases read again, and not the echo of that reading', async () => {
+  const getFanEarnings = vi.fn(async () => earnings('123456789') as never);
+  const { desk, world } = await openDesk({ bridge: { getFanEarnings } });
+  desk.history.start();
+  await world.clock.pass(1);
+  const sam = { creator_id: 7, platform_fan_id: '123456789', total_spend_cents: 500 };
+  const cases: [news: unknown, reads: number][] = [
+    [{ ...sam, platform_fan_id: '222222222' }, 0],
+    [{ ...sam, creator_id: 8 }, 0],
+    [sam, 1],
+    [sam, 0],
+    [{ ...sam, total_spend_cents: 900 }, 1],
+    [{ ...sam, platform_fan_id: 'handle:sam', handle: 'Sam', total_spend_cents: 400 }, 1],
+    [{ ...sam, platform_fan_id: 'handle:kim', handle: 'Kim' }, 0],
+    [null, 1],
+  ];
+  for (const [news, reads] of cases) {
+    getFanEarnings.mockClear();
+    desk.history.hearFan(news);
+    await world.clock.pass(1);
+    expect([news, getFanEarnings.mock.calls.length]).toEqual([news, reads]);
+  }
+});
+
 const clip = (accountMediaId: string, more = {}) => ({ accountMediaId, kind: 'video', ...more });
 const bought = (id: string, items: object[], more = {}) =>
   ({
