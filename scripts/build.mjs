@@ -1,21 +1,21 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join, relative } from 'node:path';
 import { pageScripts } from './page-script.mjs';
 import { root, runTool } from './process.mjs';
 
 const stampFile = join(root, 'build/stamps.json');
 
-// What each bundle is made of. A part is built anew only when one of its sources has changed.
+// What each bundle is made of, and how it is built into a folder. Only parts whose sources have changed are.
 const nodeBundle = (name, folders) => ({
   name,
   folders,
   output: `build/${name}/main.js`,
-  async build() {
+  async build(folder) {
     const { build } = await import('esbuild');
     await build({
       entryPoints: [join(root, name, 'main.ts')],
-      outfile: join(root, `build/${name}/main.js`),
+      outfile: join(folder, 'main.js'),
       bundle: true,
       platform: 'node',
       format: 'esm',
@@ -38,7 +38,13 @@ const parts = [
     folders: ['renderer', 'shared'],
     output: 'dist/index.html',
     // In a process of its own, since it makes NODE_ENV "production" for all that comes after.
-    build: () => runTool('vite', ['build', '--config', 'vite.config.ts', '--logLevel', 'warn']),
+    // Its lock keeps builds out of each other's output, which is a folder for each here.
+    build: (folder) =>
+      runTool('vite', [
+        'build',
+        ...['--config', 'vite.config.ts', '--logLevel', 'warn'],
+        ...['--outDir', folder, '--bypass-lock'],
+      ]),
   },
 ];
 
@@ -50,11 +56,37 @@ export async function build(names = parts.map(({ name }) => name)) {
       if (!names.includes(part.name) || !existsSync(join(root, part.folders[0]))) return;
       const stamp = fingerprint(part.folders);
       if (stamps[part.name] === stamp && existsSync(join(root, part.output))) return;
-      await part.build();
+      // As deep as its place, or the source maps would lead astray.
+      const draft = join(root, `build/${part.name}.${process.pid}`);
+      try {
+        await part.build(draft);
+        publish(draft, join(root, part.output));
+      } finally {
+        rmSync(draft, { recursive: true, force: true });
+      }
       keepStamp(part.name, stamp);
     }),
   );
 }
+
+/**
+ * Puts a finished build in the place of the old one, file by file and the entry last: another build may end at the same
+ * time and an app may be starting, but nobody ever finds an entry without all that it needs.
+ */
+export function publish(draft, entry) {
+  const place = dirname(entry);
+  const files = filesOf(draft).sort((a, b) => Number(a === basename(entry)) - Number(b === basename(entry)));
+  for (const file of files) {
+    mkdirSync(dirname(join(place, file)), { recursive: true });
+    renameSync(join(draft, file), join(place, file));
+  }
+  for (const file of filesOf(place)) if (!files.includes(file)) rmSync(join(place, file), { force: true });
+}
+
+const filesOf = (folder) =>
+  readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => relative(folder, join(entry.parentPath, entry.name)));
 
 /** What each part was last built from. An unreadable file only costs a build. */
 export function readStamps(file = stampFile) {
@@ -80,11 +112,8 @@ function fingerprint(folders) {
   const common = ['package-lock.json', 'vite.config.ts', 'scripts/build.mjs', 'scripts/page-script.mjs'];
   const sources = folders
     .filter((folder) => existsSync(join(root, folder)))
-    .flatMap((folder) =>
-      readdirSync(join(root, folder), { recursive: true, withFileTypes: true })
-        .filter((entry) => entry.isFile() && !entry.name.includes('.test.'))
-        .map((entry) => join(entry.parentPath, entry.name)),
-    );
+    .flatMap((folder) => filesOf(join(root, folder)).map((file) => join(root, folder, file)))
+    .filter((file) => !basename(file).includes('.test.'));
   for (const file of [...common.map((name) => join(root, name)), ...sources.sort()]) {
     if (existsSync(file)) hash.update(file.slice(root.length)).update(readFileSync(file));
   }

@@ -39,6 +39,6 @@ export function every(clock: Clock, intervalMs: number, work: () => void): Timer
 /** The calendar day (`YYYY-MM-DD`) of an instant on this machine's own calendar. */
 export function localDay(instant: Date | number): string {
   const date = new Date(instant);
-  const two = (part: number) => String(part).padStart(2, '0');
-  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+  const digits = (part: number, length: number) => String(part).padStart(length, '0');
+  return [digits(date.getFullYear(), 4), digits(date.getMonth() + 1, 2), digits(date.getDate(), 2)].join('-');
 }

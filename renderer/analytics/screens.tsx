@@ -6,12 +6,14 @@ import { createDashboardData } from './data/dashboard-data.ts';
 import { createLiveDashboard } from './data/live-dashboard.ts';
 import { IconChartAreaLine, IconFlask, IconHome, IconWallet } from '../shell/ui/icons.ts';
 import { createPurchaseScan } from './revenue-lab/purchase-scan.ts';
+import { createReportData } from './revenue-lab/report-data.ts';
 
 export const analyticsScreens: CreateScreenGroup = (app) => {
   const data = createDashboardData(app.service, app.cache);
   const live = createLiveDashboard(app, data);
   const brief = createDailyBrief(app);
   const scan = createPurchaseScan(app.environment.bridge, app.texts);
+  const reports = createReportData(app.service, data);
   const props = { data, pulse: live.pulse };
   return {
     views: [
@@ -25,7 +27,11 @@ export const analyticsScreens: CreateScreenGroup = (app) => {
         id: 'revenue-lab',
         label: ['Revenue Lab', 'Revenue Lab'],
         Icon: IconFlask,
-        Screen: lazyScreen(() => import('./revenue-lab/revenue-lab-workspace.tsx'), { data, scan }),
+        Screen: lazyScreen(() => import('./revenue-lab/revenue-lab-workspace.tsx'), {
+          data,
+          scan,
+          reports,
+        }),
       },
       {
         id: 'analytics',

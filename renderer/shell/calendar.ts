@@ -43,7 +43,8 @@ export function formatDayLabel(
 /** The last day of a month (`YYYY-MM`), or today for anything else. */
 export function monthEndDay(month = '') {
   const [, year, number] = /^(\d{4})-(\d{2})$/.exec(month) ?? [];
-  return year ? localDay(new Date(Number(year), Number(number), 0)) : localDayKey();
+  // The constructor would take the years before 100 for those of the last century.
+  return year ? localDay(new Date(0).setFullYear(Number(year), Number(number), 0)) : localDayKey();
 }
 
 /** The Monday on or before the day; empty for what is no day. */

@@ -6,6 +6,7 @@ import type {
   RevenueLabRecommendation,
   RevenueLabReport,
 } from '../../shared/revenue-lab.ts';
+import { unnamedSale } from './sales/rows.ts';
 
 /** From how many offers on a difference counts. */
 const enoughOffers = 7;
@@ -13,9 +14,10 @@ const dollars = (cents: number) => (cents / 100).toFixed(2);
 
 /** What to send next, and at which price to test. */
 export function recommendations(
-  [bestSeller]: readonly RevenueLabPurchasedVariant[],
+  variants: readonly RevenueLabPurchasedVariant[],
   pricePoints: readonly RevenueLabPricePoint[],
 ): RevenueLabRecommendation[] {
+  const bestSeller = variants.find(({ caption, title }) => caption || title !== unnamedSale) ?? variants[0];
   const [bestPrice] = pricePoints
     .filter(({ offers }) => offers >= enoughOffers)
     .sort(

@@ -237,6 +237,21 @@ describe('verified purchases', () => {
     ]);
   });
 
+  test('the sentence that announced a sale is never recommended as its copy', async () => {
+    sale(fans[0]!, 30, 5000);
+    sale(fans[1]!, 20, 1000, bundle('Just for you', 'a.mp4'));
+    service.db.run('UPDATE media_sales SET raw_text = ? WHERE amount_cents = 5000 AND creator_id = ?', [
+      'Sam has purchased your media for $50',
+      ada,
+    ]);
+    const { purchasedMedia, optimizationRecommendations } = await reportOf(owner);
+    expect(purchasedMedia.map(({ title, caption }) => [title, caption])).toEqual([
+      ['Fansly PPV', ''],
+      ['Fansly PPV', 'Just for you'],
+    ]);
+    expect(optimizationRecommendations[0]!.title).toContain('Just for you');
+  });
+
   test('steps tell how many buy again and how soon', async () => {
     const [lark, robin] = fans as [number, number];
     // Pauses of exactly 15 minutes and 7 days belong to the longer wait.

@@ -40,6 +40,12 @@ const TIP_WORDS = /\b(tipped|tipping|sent\s+(you\s+)?a\s+tip|tip[\s_-]?received)
 const BUYER =
   /^\(?\s*(?!has\s)(.{1,80}?)\s*\)?\s+(?:has\s+)?(?:purchased|bought|unlocked|paid\s+for|opened|tipped|sent\s+(?:you\s+)?a\s+tip)\b/i;
 
+const ANNOUNCEMENT =
+  /^(.{1,80} (has )?(purchased|bought|unlocked|paid for) (your )?(media|content)\b.* for \D{0,4}\d|Fansly verified PPV purchase$)/i;
+
+/** Whether a text only announces a sale: it holds no word of what was sold. */
+export const announcesSale = (text: string): boolean => ANNOUNCEMENT.test(text);
+
 /** White space becomes single blanks. A missing value, a record and a zero have no text. */
 export const cleanPurchaseText = (value: unknown, max = MAX_PURCHASE_TEXT): string =>
   (value && (typeof value === 'string' || typeof value === 'number') ? String(value) : '')

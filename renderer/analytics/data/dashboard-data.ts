@@ -30,6 +30,10 @@ export interface DashboardState {
   shownScope: string;
 }
 
+/** Whether the figures at hand are those of the chosen scope, and not of the one before. */
+export const isChosen = ({ status, scope, shownScope }: DashboardState) =>
+  status === 'ready' && scope === shownScope;
+
 /** The one source of figures for the overview, the insights and the income screen. */
 export interface DashboardData {
   state: StoreApi<DashboardState>;

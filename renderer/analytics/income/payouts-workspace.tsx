@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { localDayKeyOrEmpty } from '../../shell/calendar.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { useCreators } from '../../shell/window-context.tsx';
+import { isChosen } from '../data/dashboard-data.ts';
 import type { AnalyticsProps } from '../data/use-dashboard.ts';
 import { downloadCsv } from '../download.ts';
 import { IconDownload } from '../../shell/ui/icons.ts';
@@ -21,7 +22,8 @@ import { payoutsCsv, readPayouts } from './payouts.ts';
 /** Fansly's balance and payouts, in Fansly's own figures: nothing here is estimated from revenue. */
 export default function PayoutsWorkspace({ data, pulse }: AnalyticsProps) {
   const { say } = useTexts();
-  const { dashboard, scope } = useStore(data.state);
+  const figures = useStore(data.state);
+  const { dashboard, scope } = figures;
   const now = useNow();
   const [balanceDay, setBalanceDay] = useState(() => localDayKeyOrEmpty(now));
   const formats = useFormats();
@@ -31,7 +33,7 @@ export default function PayoutsWorkspace({ data, pulse }: AnalyticsProps) {
     <Button
       size="xs"
       variant="default"
-      disabled={payouts.payouts.length === 0}
+      disabled={!isChosen(figures) || payouts.payouts.length === 0}
       leftSection={<IconDownload size={14} aria-hidden="true" />}
       onClick={() =>
         downloadCsv(payoutsCsv(payouts, formats.date, navigator.language), `dovra-payouts-${scope}.csv`)

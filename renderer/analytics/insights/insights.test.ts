@@ -20,6 +20,13 @@ const choice = (more: Partial<PeriodChoice> = {}): PeriodChoice => ({
 const row = (date: string, amount_cents: number, more: Partial<DailyRevenueRow> = {}) =>
   ({ date, amount_cents, ...more }) as DailyRevenueRow;
 
+test('years that nobody lived in cost no time', () => {
+  const ancient = choice({ range: 'custom', custom: { from: '0002-12-25', to: today }, month: '0002-12' });
+  const dashboard = { ...emptyDashboard, allTimeDailyRevenue: [row(today, 500)] };
+  const model = insightsModel(dashboard, ancient, 'all', today);
+  expect([model.total, model.trendOf('total').length, model.month.weeks.length]).toEqual([500, 120, 6]);
+});
+
 describe('a period', () => {
   test.each([
     [{ range: 'today' }, '2026-03-20', '2026-03-20', 1, '2026-03-19', '2026-03-19'],

@@ -1,7 +1,7 @@
 import type { DailyRevenueRow } from '../../../shared/dashboard.ts';
 import type { Dashboard } from '../data/dashboard-data.ts';
 import { buildTopSpenders } from '../data/top-spenders.ts';
-import { addDays, daysBetween, daysUpTo } from '../days.ts';
+import { addDays, daysBetween } from '../days.ts';
 import { sum, validChange } from '../figures.ts';
 import { highestDay } from '../overview/day-figures.ts';
 import { comparisonOf, holds, isSpan, periodOf, type Period, type PeriodChoice } from './period.ts';
@@ -84,10 +84,17 @@ const amountOf = {
   other: (row: Row) => row.adjusted_cents ?? 0,
 };
 
-/** An amount on each calendar day of the period; a day without a row earned nothing. */
+/** More points than the small lines can show. */
+const trendLength = 120;
+
+/** The amounts over the period's calendar days, where a day without a row earned nothing. Long periods in larger steps. */
 function trend(rows: readonly Row[], { from, calendarDays }: Period, key: keyof typeof amountOf): number[] {
-  const days = new Map(rows.map((row) => [row.date, amountOf[key](row)]));
-  return daysUpTo(addDays(from, calendarDays - 1), calendarDays).map((day) => days.get(day) ?? 0);
+  const amounts = Array<number>(Math.min(calendarDays, trendLength)).fill(0);
+  for (const row of rows) {
+    const step = Math.floor((daysBetween(from, row.date) * amounts.length) / calendarDays);
+    if (step < amounts.length) amounts[step]! += amountOf[key](row);
+  }
+  return amounts;
 }
 
 /** What the period's revenue is made of. What no source explains is "other". */

@@ -88,6 +88,7 @@ export function InsightsToolbarAndTabs({ insights }: { insights: Insights }) {
         <Button
           size="xs"
           variant="default"
+          disabled={!insights.canExport}
           leftSection={<IconDownload size={14} aria-hidden="true" />}
           onClick={() =>
             // Without the mark some spreadsheets garble every letter beyond A to Z.
@@ -105,12 +106,12 @@ export function InsightsToolbarAndTabs({ insights }: { insights: Insights }) {
           <DateField
             label={say(...texts.from)}
             value={custom.from}
-            onChange={(from) => insights.setCustom({ from })}
+            onChange={(from) => insights.setCustom('from', from)}
           />
           <DateField
             label={say(...texts.to)}
             value={custom.to}
-            onChange={(to) => insights.setCustom({ to })}
+            onChange={(to) => insights.setCustom('to', to)}
           />
         </div>
       )}

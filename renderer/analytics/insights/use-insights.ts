@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { localDayKey, monthEndDay } from '../../shell/calendar.ts';
 import type { AnalysisContext } from '../../shell/state/navigation.ts';
 import { useAppWindow } from '../../shell/window-context.tsx';
-import type { DashboardData } from '../data/dashboard-data.ts';
+import { isChosen, type DashboardData } from '../data/dashboard-data.ts';
 import { addDays } from '../days.ts';
 import { insightsModel } from './model.ts';
 import {
@@ -29,7 +29,8 @@ export type Insights = ReturnType<typeof useInsights>;
 /** The state of the insights screen and all that changes it. It starts from the link that led here. */
 export function useInsights(data: DashboardData) {
   const { navigation, environment } = useAppWindow();
-  const { dashboard, scope } = useStore(data.state);
+  const figures = useStore(data.state);
+  const { dashboard, scope } = figures;
   const context = useStore(navigation.state, ({ analysis }) => analysis);
   const today = localDayKey(new Date(environment.clock.millis()));
   const [state, setState] = useState<InsightsState>(() => ({
@@ -64,6 +65,8 @@ export function useInsights(data: DashboardData) {
     ...state,
     scope,
     dashboard,
+    /** Another creator's rows must not leave under this one's name. */
+    canExport: isChosen(figures),
     model,
     selectTab: (tab: Tab) => change({ tab, expanded: null, ...(tab === 'weeks' && wholeMonth(state.month)) }),
     /** Keeps the expanded module open, unlike the tab list. */
@@ -79,7 +82,8 @@ export function useInsights(data: DashboardData) {
     setEndDay: (endDay: string) => endDay && change({ endDay, month: endDay.slice(0, 7) }),
     toggleCompare: () => change({ compare: !state.compare }),
     setCompareMode: (compareMode: CompareMode) => change({ compareMode, compare: true }),
-    setCustom: (part: Partial<DaySpan>) => change({ custom: { ...state.custom, ...part } }),
+    setCustom: (bound: keyof DaySpan, day: string) =>
+      day && change({ custom: { ...state.custom, [bound]: day } }),
     setCustomComparison: (part: Partial<DaySpan>) =>
       change({ customComparison: { ...state.customComparison, ...part } }),
     openWeek: ({ fullWeekEnd }: WeekRow) =>

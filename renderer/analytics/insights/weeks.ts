@@ -39,7 +39,10 @@ export function buildMonthWeekRows(
   const inMonth = rows.filter(({ date = '' }) => date.startsWith(month) && date.slice(0, 10) <= cut);
 
   const weeks: WeekRow[] = [];
-  for (let monday = weekStartMonday(first); monday <= cut; monday = addDays(monday, 7)) {
+  // No month touches more than six weeks.
+  for (let week = 0; week < 6; week++) {
+    const monday = addDays(weekStartMonday(first), week * 7);
+    if (monday > cut) break;
     const ofWeek = inMonth.filter(({ date }) => weekStartMonday(date!) === monday);
     weeks.push(weekRow(ofWeek, monday, first, cut, weeks.at(-1)));
   }

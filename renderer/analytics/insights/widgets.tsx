@@ -1,6 +1,7 @@
 import type { CSSProperties, ReactNode } from 'react';
 import type { DashboardEvent, DashboardFan } from '../../../shared/dashboard.ts';
 import { revenueTypeOf } from '../../../shared/revenue-types.ts';
+import { formatDayLabel } from '../../shell/calendar.ts';
 import { formatCents } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { Initial } from '../../shell/ui/initial.tsx';
@@ -53,7 +54,7 @@ const highest = (days: Days) => Math.max(1, ...days.map(({ amount_cents }) => am
 
 /** The last days of the period, the stronger the more they earned. */
 export function InsightsRevenueHeatmap({ days, expanded }: { days: Days; expanded: boolean }) {
-  const { say } = useTexts();
+  const { say, language } = useTexts();
   const shown = days.slice(expanded ? -28 : -14);
   if (!shown.length) return <Empty>{say(...texts.noDataYet)}</Empty>;
   const top = highest(shown);
@@ -65,7 +66,7 @@ export function InsightsRevenueHeatmap({ days, expanded }: { days: Days; expande
           title={`${date}: ${formatCents(amount_cents)}`}
           style={{ '--strength': Math.max(0.12, amount_cents / top) } as CSSProperties}
         >
-          <small>{date.slice(5)}</small>
+          <small>{formatDayLabel(date, language)}</small>
           <b>{formatCents(amount_cents)}</b>
         </li>
       ))}
@@ -74,7 +75,7 @@ export function InsightsRevenueHeatmap({ days, expanded }: { days: Days; expande
 }
 
 export function InsightsTimeBars({ days, expanded }: { days: Days; expanded: boolean }) {
-  const { say } = useTexts();
+  const { say, language } = useTexts();
   const shown = days.slice(expanded ? -14 : -7);
   if (!shown.length) return <Empty>{say(...texts.noDataYet)}</Empty>;
   const top = highest(shown);
@@ -85,7 +86,7 @@ export function InsightsTimeBars({ days, expanded }: { days: Days; expanded: boo
           <span>
             <i style={{ height: `${Math.max(10, (amount_cents / top) * 100)}%` }} />
           </span>
-          <small>{date.slice(5)}</small>
+          <small>{formatDayLabel(date, language)}</small>
         </li>
       ))}
     </ul>

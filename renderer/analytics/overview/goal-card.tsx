@@ -40,14 +40,15 @@ function GoalCard({ goal, scope, onChange }: RevenueGoalCardProps) {
   const [form, setForm] = useState(() => goalForm(goal, localDayKey(new Date(environment.clock.millis()))));
   const scopeName = useScopeName(goal, scope);
 
-  async function save(event: FormEvent) {
+  async function save(event: FormEvent<HTMLFormElement>) {
     event.preventDefault();
     const cents = targetCents(form.target);
     if (Number.isNaN(cents)) {
       setError(say('Enter a valid target amount.', 'Skriv in ett giltigt målvärde.'));
       return;
     }
-    if (!form.startDay || !form.targetDay || form.targetDay < form.startDay) {
+    const isValid = event.currentTarget.checkValidity();
+    if (!isValid || !form.startDay || !form.targetDay || form.targetDay < form.startDay) {
       setError(
         say('The target date must be after the start date.', 'Måldatumet måste vara efter startdatumet.'),
       );

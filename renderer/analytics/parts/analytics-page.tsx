@@ -18,6 +18,7 @@ interface AnalyticsPageProps extends PageProps, AnalyticsProps {
 export function AnalyticsPage({ data, pulse, toolbar, children, ...page }: AnalyticsPageProps) {
   const { say } = useTexts();
   const { status, scope, shownScope } = useStore(data.state);
+  const isStale = scope !== shownScope;
   const badge = useStatusBadge(scope, pulse);
   return (
     <DesktopPage {...page} {...badge} className={`${styles.page} ${page.className ?? ''}`}>
@@ -29,8 +30,8 @@ export function AnalyticsPage({ data, pulse, toolbar, children, ...page }: Analy
         </LoadFailure>
       )}
       {status === 'ready' && (
-        // Another creator's figures stay until the chosen one's arrive, and look it.
-        <div className={styles.content} data-stale={scope !== shownScope} aria-busy={scope !== shownScope}>
+        // Another creator's figures stay until the chosen one's arrive, and look it. Nothing can be done to them.
+        <div className={styles.content} data-stale={isStale} aria-busy={isStale} inert={isStale}>
           {children}
         </div>
       )}

@@ -1,5 +1,5 @@
 import { Button } from '@mantine/core';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { LoadFailure } from '../../shell/ui/load-failure.tsx';
@@ -13,21 +13,23 @@ import { creatorScopeName } from '../parts/scope-name.ts';
 import { Analysis } from './analysis.tsx';
 import { RevenueLabEmptyState } from './empty-state.tsx';
 import type { PurchaseScan } from './purchase-scan.ts';
-import { type ReportLoad, useReport } from './report-load.ts';
+import type { ReportData } from './report-data.ts';
 import styles from './revenue-lab-workspace.module.css';
 
 interface RevenueLabWorkspaceProps {
   data: DashboardData;
   scan: PurchaseScan;
+  reports: ReportData;
 }
 
 /** Which priced messages, texts and prices sell, told by verified purchases alone. */
-export default function RevenueLabWorkspace({ data, scan }: RevenueLabWorkspaceProps) {
+export default function RevenueLabWorkspace({ data, scan, reports }: RevenueLabWorkspaceProps) {
   const { say } = useTexts();
   const scope = useStore(data.state, (state) => state.scope);
   const [days, setDays] = useState(30);
-  const load = useReport(scope, days);
-  const { data: report, loading, error } = load;
+  const { report, wanted, shown, loading, error } = useStore(reports.state);
+  useEffect(() => reports.show(scope, days), [reports, scope, days]);
+  useEffect(() => () => reports.leave(), [reports]);
   const isEmpty = report && report.metrics.offers === 0 && report.verifiedMetrics.purchases === 0;
   return (
     <DesktopPage
@@ -42,8 +44,8 @@ export default function RevenueLabWorkspace({ data, scan }: RevenueLabWorkspaceP
         'Dovra jämför varje spårat erbjudande, verifierat köp, titel, pris och mediakombination för att hitta vad som faktiskt driver intäkt.',
       )}
     >
-      <Controls scope={scope} days={days} onDays={setDays} load={load} scan={scan} />
-      {error && <LoadFailure onRetry={load.reload}>{error}</LoadFailure>}
+      <Controls scope={scope} days={days} onDays={setDays} reports={reports} scan={scan} />
+      {error && <LoadFailure onRetry={reports.reload}>{error}</LoadFailure>}
       <ScanLine scan={scan} />
       {loading && !report && (
         <div className={styles.waiting} role="status" aria-busy="true">
@@ -53,7 +55,12 @@ export default function RevenueLabWorkspace({ data, scan }: RevenueLabWorkspaceP
         </div>
       )}
       {isEmpty && !loading && <RevenueLabEmptyState />}
-      {report && !isEmpty && <Analysis report={report} />}
+      {report && !isEmpty && (
+        // The figures of another period or creator look it until the chosen ones arrive.
+        <div className={page.content} data-stale={shown !== wanted} aria-busy={shown !== wanted}>
+          <Analysis report={report} />
+        </div>
+      )}
     </DesktopPage>
   );
 }
@@ -62,15 +69,17 @@ interface ControlsProps {
   scope: string;
   days: number;
   onDays: (days: number) => void;
-  load: ReportLoad;
+  reports: ReportData;
   scan: PurchaseScan;
 }
 
-function Controls({ scope, days, onDays, load, scan }: ControlsProps) {
+function Controls({ scope, days, onDays, reports, scan }: ControlsProps) {
   const { say, t } = useTexts();
   const { working } = useCreators();
   const isScanning = useStore(scan.state, ({ running }) => running);
-  const scanProgress = load.data?.scanProgress ?? [];
+  const { report, wanted, shown, loading } = useStore(reports.state);
+  const isKnown = shown === wanted;
+  const scanProgress = (isKnown && report?.scanProgress) || [];
   const isComplete = scanProgress.length > 0 && scanProgress.every(({ historyComplete }) => historyComplete);
   const start = (older: boolean) =>
     void scan.scanFanslyPurchases({
@@ -79,7 +88,7 @@ function Controls({ scope, days, onDays, load, scan }: ControlsProps) {
       activeCreatorId: scope,
       creators: working,
       scanProgress,
-      reload: load.reload,
+      reload: reports.reload,
     });
   return (
     <div className={styles.controls}>
@@ -95,17 +104,22 @@ function Controls({ scope, days, onDays, load, scan }: ControlsProps) {
       <Button
         size="xs"
         variant="default"
-        disabled={load.loading}
+        disabled={loading}
         aria-label={say('Refresh', 'Uppdatera')}
         title={say('Refresh', 'Uppdatera')}
-        onClick={() => void load.reload()}
+        onClick={() => void reports.reload()}
       >
-        <IconRefresh size={14} className={load.loading ? styles.turning : ''} aria-hidden="true" />
+        <IconRefresh size={14} className={loading ? styles.turning : ''} aria-hidden="true" />
       </Button>
       <Button size="xs" disabled={isScanning} onClick={() => start(false)}>
         {isScanning ? say('Scanning…', 'Skannar…') : say('Sync new purchases', 'Synka nya köp')}
       </Button>
-      <Button size="xs" variant="default" disabled={isScanning || isComplete} onClick={() => start(true)}>
+      <Button
+        size="xs"
+        variant="default"
+        disabled={isScanning || isComplete || !isKnown}
+        onClick={() => start(true)}
+      >
         {isComplete
           ? say('All history loaded', 'All historik inläst')
           : say('Load older history', 'Ladda äldre historik')}
@@ -118,7 +132,7 @@ function ScanLine({ scan }: Pick<RevenueLabWorkspaceProps, 'scan'>) {
   const { say } = useTexts();
   const { running, message, error } = useStore(scan.state);
   return (
-    <div role="status">
+    <div role="status" className={styles.outcome}>
       {(running || message || error) && (
         <p className={styles.scan} data-tone={error ? 'bad' : undefined}>
           {running && <IconRefresh size={14} className={styles.turning} aria-hidden="true" />}

@@ -1,19 +1,17 @@
-// @vitest-environment happy-dom
-import { act, cleanup, renderHook } from '@testing-library/react';
-import { afterEach, describe, expect, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import type { PageOperationResult } from '../../../shared/desktop-bridge.ts';
+import type { DashboardEvent } from '../../../shared/dashboard.ts';
 import type { RevenueLabPurchasedVariant } from '../../../shared/revenue-lab.ts';
 import { fakeEnvironment } from '../../testing/fake-environment.ts';
-import { createAppWindow } from '../../shell/app-window.ts';
+import { createService } from '../../shell/data/service.ts';
 import { textsFor } from '../../shell/texts/texts.tsx';
-import { AppWindowProvider } from '../../shell/window-context.tsx';
+import { createDashboardData, emptyDashboard } from '../data/dashboard-data.ts';
 import { filterVariants } from './best-sellers.tsx';
 import { money, revenueLabPriceLabel } from './format.ts';
 import { createPurchaseScan, type ScanRequest } from './purchase-scan.ts';
-import { useReport } from './report-load.ts';
+import { createReportData } from './report-data.ts';
 import { localizeRevenueInsight } from './swedish.ts';
 
-afterEach(cleanup);
 const { say } = textsFor('en');
 
 describe('the purchase scan', () => {
@@ -105,31 +103,48 @@ describe('the purchase scan', () => {
   });
 });
 
-test('an older report never covers a newer one', async () => {
-  const answers = new Map<string, (answer: object) => void>();
+test('the report is that of the period on the buttons, whatever a scan began with, and follows the sales', async () => {
+  const asked: { days: number; answer: (answer: object) => void }[] = [];
   const world = fakeEnvironment({
-    routes: { 'GET /api/revenue-lab': ({ path }) => new Promise((resolve) => answers.set(path, resolve)) },
+    routes: {
+      'GET /api/revenue-lab': ({ path }) =>
+        new Promise((answer) => asked.push({ days: Number(path.split('days=')[1]), answer })),
+    },
   });
-  const app = createAppWindow(world, 'dark');
-  const { result, rerender } = renderHook(({ days }) => useReport('all', days), {
-    initialProps: { days: 30 },
-    wrapper: ({ children }) => <AppWindowProvider value={app}>{children}</AppWindowProvider>,
-  });
-  const answer = async (days: number, body: object) => {
-    await vi.waitFor(() => expect(answers.has(`/api/revenue-lab?creatorId=all&days=${days}`)).toBe(true));
-    await act(async () => answers.get(`/api/revenue-lab?creatorId=all&days=${days}`)!(body));
+  const service = createService(world, () => 'unreachable');
+  const dashboard = createDashboardData(service, new Map());
+  const reports = createReportData(service, dashboard);
+  const answerLast = async (body: object, status = 200) => {
+    const { answer, days } = asked.at(-1)!;
+    answer({ status, body: { periodDays: days, ...body } });
+    await vi.waitFor(() => expect(reports.state.getState().loading).toBe(false));
   };
-  await vi.waitFor(() => expect(answers.size).toBe(1));
-  rerender({ days: 365 });
-  await answer(365, { body: { periodDays: 365 } });
-  await answer(30, { body: { periodDays: 30 } });
-  expect(result.current).toMatchObject({ loading: false, data: { periodDays: 365 } });
+  const shownDays = () => reports.state.getState().report?.periodDays;
 
-  rerender({ days: 90 });
-  await answer(90, { status: 500, body: {} });
-  await vi.waitFor(() =>
-    expect(result.current).toMatchObject({ data: null, error: 'Revenue Lab error (500)', loading: false }),
-  );
+  reports.show('all', 30);
+  const { reload } = reports;
+  await answerLast({});
+  reports.show('all', 365);
+  expect(reports.state.getState()).toMatchObject({ loading: true, report: { periodDays: 30 } });
+  void reload();
+  asked[1]!.answer({ body: { periodDays: 1 } });
+  await answerLast({});
+  expect([asked.at(-1)!.days, shownDays()]).toEqual([365, 365]);
+
+  const sale = { id: 9 } as DashboardEvent;
+  dashboard.setDashboard({ ...emptyDashboard, recentEvents: [sale] });
+  expect(reports.state.getState().loading).toBe(false);
+  asked.at(-1)!.answer({ body: { periodDays: 365, generatedAt: 'after the sale' } });
+  await vi.waitFor(() => expect(reports.state.getState().report?.generatedAt).toBe('after the sale'));
+  dashboard.setDashboard({ ...emptyDashboard, recentEvents: [sale], allTimeFollowersTotal: 1 });
+  expect(asked).toHaveLength(4);
+
+  reports.show('all', 90);
+  await answerLast({}, 500);
+  expect(reports.state.getState()).toMatchObject({ report: null, error: 'Revenue Lab error (500)' });
+  reports.leave();
+  await reload();
+  expect(asked).toHaveLength(5);
 });
 
 test.each([

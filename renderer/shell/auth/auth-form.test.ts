@@ -52,6 +52,29 @@ test('an empty registration with a short password marks all six fields and sends
   expect(world.requests).toEqual([]);
 });
 
+test('a fault goes when its field is right, and the service’s when its field changes', async () => {
+  const { form, state } = openForm('', {
+    'POST /api/auth/register': { status: 422, body: { error: 'Taken', fields: { email: 'Taken' } } },
+  });
+  await form.submit();
+  form.change('displayName', ' ');
+  form.change('displayName', 'Siv');
+  form.change('agencyName', 'North');
+  form.change('email', 'siv@example.com');
+  expect(Object.keys(state().errors)).toEqual(['password', 'termsAccepted']);
+  form.change('confirmPassword', long);
+  form.change('password', long);
+  expect(state()).toMatchObject({ errors: { termsAccepted: expect.any(String) }, error: expect.any(String) });
+  form.change('termsAccepted', true);
+  expect(state()).toMatchObject({ errors: {}, error: '' });
+
+  await form.submit();
+  form.change('displayName', 'Siv N');
+  expect(state()).toMatchObject({ errors: { email: 'Taken' }, error: 'Taken' });
+  form.change('email', 'siv@north.example.com');
+  expect(state()).toMatchObject({ errors: {}, error: '' });
+});
+
 test('a reset reports only the mismatch while both are wrong', async () => {
   const { form, state } = openForm('resetToken=abc');
   form.change('resetPassword', 'short');

@@ -4,7 +4,7 @@ import { messageOf, textOr, type Service } from '../data/service.ts';
 import type { Texts } from '../texts/texts.tsx';
 import { parseAuthResponse, type AuthAnswer } from './auth-answer.ts';
 import { digitsOnly } from '../ui/code-digits.ts';
-import { validate, type FieldErrors } from './auth-rules.ts';
+import { remainingFaults, validate, type FieldErrors } from './auth-rules.ts';
 
 export type AuthMode = 'register' | 'login' | 'forgot' | 'reset' | 'invite';
 
@@ -124,10 +124,12 @@ export function createAuthForm({ service, texts, query, onAuthenticated }: Depen
 
   return {
     state,
-    change: (name, value) =>
-      setState(({ values }) => ({
-        values: { ...values, [name]: name === 'mfaCode' ? digitsOnly(String(value)) : value },
-      })),
+    change(name, value) {
+      const before = getState();
+      const typed = name === 'mfaCode' ? digitsOnly(String(value)) : value;
+      const values = { ...before.values, [name]: typed };
+      setState({ values, ...remainingFaults(before, values, name, texts()) });
+    },
     togglePassword: () => setState(({ passwordShown }) => ({ passwordShown: !passwordShown })),
     switchMode,
     async submit() {

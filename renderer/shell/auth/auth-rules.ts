@@ -1,6 +1,6 @@
 import { passwordLimits } from '../../../shared/accounts.ts';
 import type { Texts } from '../texts/texts.tsx';
-import type { AuthMode, AuthValues } from './auth-form.ts';
+import type { AuthFormState, AuthMode, AuthValues } from './auth-form.ts';
 
 export type FieldErrors = Partial<Record<keyof AuthValues, string>>;
 
@@ -32,6 +32,23 @@ export function validate(
     }
   }
   return null;
+}
+
+/** What is still wrong after a change. The service's word on a field holds until that field changes. */
+export function remainingFaults(
+  { mode, values: before, errors, error }: AuthFormState,
+  values: AuthValues,
+  changed: keyof AuthValues,
+  texts: Texts,
+): { errors: FieldErrors; error: string } {
+  const [then, now] = [validate(mode, before, texts), validate(mode, values, texts)];
+  const names = Object.keys(errors) as (keyof AuthValues)[];
+  const left = names.filter((name) => now?.errors[name] || (name !== changed && !then?.errors[name]));
+  const isSettled = names.length ? left.length === 0 : !now && error === then?.error;
+  return {
+    errors: Object.fromEntries(left.map((name) => [name, now?.errors[name] ?? errors[name]])),
+    error: isSettled ? '' : error,
+  };
 }
 
 function registrationErrors(values: AuthValues, lengthRule: string, { t, say }: Pick<Texts, 't' | 'say'>) {

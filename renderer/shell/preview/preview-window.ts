@@ -46,6 +46,8 @@ export function createPreview(creates: readonly CreateScreenGroup[], query: URLS
     page: { reload() {}, leaveFor() {}, onOnline: () => () => {} },
   };
   const real = createAppWindow(environment, query.get('theme') === 'light' ? 'light' : 'dark');
+  // No link leads to the screen, so the analyses begin with their own period.
+  real.navigation.state.setState(({ analysis }) => ({ analysis: { ...analysis, range: '30d' } }));
   const app = inert(real);
   const groups = creates.map((create) => create(app));
 

@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react';
+import { useState, type ComponentProps, type ReactNode } from 'react';
 import styles from './fields.module.css';
 
 interface FieldProps {
@@ -21,17 +21,34 @@ interface DateFieldProps extends FieldProps, Omit<ComponentProps<'input'>, 'valu
   type?: 'date' | 'month';
 }
 
-/** A day (`YYYY-MM-DD`) or a month (`YYYY-MM`), chosen with the platform's own picker. */
-export const DateField = ({ label, hideLabel, onChange, type = 'date', ...input }: DateFieldProps) => (
-  <Field label={label} hideLabel={hideLabel}>
-    <input
-      {...input}
-      type={type}
-      aria-label={hideLabel ? label : undefined}
-      onChange={(event) => onChange(event.target.value)}
-    />
-  </Field>
-);
+const isOfThisCentury = (date: string) => /^20\d\d-/.test(date);
+
+/**
+ * A day (`YYYY-MM-DD`) or a month (`YYYY-MM`), chosen with the platform's own picker. Whoever types 2026 goes through
+ * the years 2, 20 and 202: those stay in the field and are told to nobody.
+ */
+export function DateField({ label, hideLabel, value, onChange, type = 'date', ...input }: DateFieldProps) {
+  const [typed, setTyped] = useState<string | null>(null);
+  const day = type === 'date' ? '-01' : '';
+  return (
+    <Field label={label} hideLabel={hideLabel}>
+      <input
+        min={`2000-01${day}`}
+        max={`2099-12${day && '-31'}`}
+        {...input}
+        type={type}
+        value={typed ?? value}
+        aria-label={hideLabel ? label : undefined}
+        onChange={({ target }) => {
+          const isDate = isOfThisCentury(target.value);
+          setTyped(isDate ? null : target.value);
+          if (isDate || target.value === '') onChange(target.value);
+        }}
+        onBlur={() => setTyped(null)}
+      />
+    </Field>
+  );
+}
 
 interface SelectProps<Value extends string> extends FieldProps {
   value: Value;

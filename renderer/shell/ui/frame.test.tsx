@@ -4,6 +4,7 @@ import { useState, type FormEvent } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { WindowState } from '../../../shared/desktop-bridge.ts';
 import { AppErrorBoundary } from './error-boundary.tsx';
+import { DateField } from './fields.tsx';
 import { Look } from './look.tsx';
 import { DesktopModal } from './modal.tsx';
 import { WindowsTitleBar } from './title-bar.tsx';
@@ -157,4 +158,25 @@ test('a filled form is only thrown away by someone who says so, and not by the k
   fireEvent.keyDown(window, { key: 'Escape' });
   fireEvent.click(screen.getByRole('button', { name: 'Discard' }));
   await screen.findByText('closed');
+});
+
+test('a year is told once it is typed, and what is no date goes when the field is left', () => {
+  const told: string[] = [];
+  function Page() {
+    const [day, setDay] = useState('2025-12-24');
+    return <DateField label="Day" value={day} onChange={(next) => (told.push(next), setDay(next))} />;
+  }
+  render(<Page />);
+  const field = screen.getByLabelText<HTMLInputElement>('Day');
+  const type = (value: string) => fireEvent.change(field, { target: { value } });
+  for (const value of ['0002-12-24', '0020-12-24', '0202-12-24']) {
+    type(value);
+    expect(field.value).toBe(value);
+  }
+  expect(told).toEqual([]);
+  type('2026-12-24');
+  expect(told).toEqual(['2026-12-24']);
+  type('0002-12-24');
+  fireEvent.blur(field);
+  expect(field.value).toBe('2026-12-24');
 });

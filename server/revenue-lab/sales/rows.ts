@@ -1,3 +1,4 @@
+import { announcesSale } from '../../../shared/fansly/purchase-text.ts';
 import type { SaleMediaItem } from '../../../shared/revenue-lab.ts';
 import { parseInstant } from '../../base/clock.ts';
 import { type JsonObject, isRecord, recordOf, safeJson, toNumber, toText } from '../../base/values.ts';
@@ -25,6 +26,9 @@ export interface RevenueLabSale {
   messageText: string;
   content: ContentSignature;
 }
+
+/** The title of a sale of which nothing is known but the money. */
+export const unnamedSale = 'Fansly PPV';
 
 interface SaleRow extends Pick<
   RevenueLabSale,
@@ -81,14 +85,17 @@ function enrich(row: SaleRow): RevenueLabSale {
     at: parseInstant(soldAt),
     fanName: row.fanName || 'Fansly customer',
     creatorName: row.creatorName || 'Creator',
-    mediaTitle: named || row.rawText || 'Fansly PPV',
+    mediaTitle: named || copyIn(row.rawText) || unnamedSale,
     thumbnailUrl,
     mediaItems,
     itemCount: Math.max(1, toNumber(detail.mediaItemCount), mediaItems.length),
-    messageText: toText(detail.ppvCaption) || toText(detail.messageText) || row.rawText || '',
+    messageText: copyIn(detail.ppvCaption) || copyIn(detail.messageText) || copyIn(row.rawText),
   };
   return { ...sale, content: contentSignatureForSale(sale) };
 }
+
+/** Some sales carry only the sentence that announced them: nobody was sold anything with that. */
+const copyIn = (value: unknown): string => (announcesSale(toText(value)) ? '' : toText(value));
 
 const noMedium: SaleMediaItem = {
   accountMediaId: '',
