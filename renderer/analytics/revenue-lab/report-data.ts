@@ -17,7 +17,7 @@ export interface ReportData {
   state: StoreApi<ReportState>;
   show(scope: string, days: number): void;
   /** Reads what the screen wants now, whatever it wanted when the caller's work began. */
-  reload(): Promise<void>;
+  reload: () => Promise<void>;
   leave(): void;
 }
 
