@@ -5,7 +5,7 @@ import type { Sessions } from '../auth/sessions.ts';
 import type { Clock } from '../base/clock.ts';
 import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
-import type { AccountMirror, WorkspaceCopy, WorkspaceSync } from '../base/ports.ts';
+import type { AccountMirror, Book, WorkspaceCopy, WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import type { Store } from '../store/database.ts';
 import type { CloudAccountClient } from './account-client.ts';
@@ -14,6 +14,9 @@ import { type LocalIdentity, createProvisioning } from './provisioning.ts';
 import { cloudSnapshotReadGate, holdPullsDuringChanges } from './read-gate.ts';
 import { createCopiesRoutes } from './copies-routes.ts';
 import { createSessionChecks } from './session-checks.ts';
+import { createHydrateDesktopState } from './desktop-state-load.ts';
+import { createOwnChanges } from './own-changes.ts';
+import { createWorkspaceLoads } from './workspace-loads.ts';
 import { createWorkspacePulls } from './workspace-pulls.ts';
 import { createWorkspaceSaves } from './workspace-saves.ts';
 import { createWorkspaceTies } from './workspace-ties.ts';
@@ -46,13 +49,18 @@ export function createCloud(deps: {
   activeAgencyId: ActiveAgencyId;
   cloudAccount: CloudAccountClient;
   reconcileStoredOndiDeliveries: (agencyId: number) => void;
+  /** What other devices have changed is here. */
+  onRenewed: (agencyId: number) => void;
 }) {
   const { db, clock, log, settings } = deps;
   const ties = createWorkspaceTies(deps);
-  const saves = createWorkspaceSaves({ ...deps, ties });
-  const pulls = createWorkspacePulls({ ...deps, ties, saves });
+  const ownChanges = settings.cloudOnlyDesktop ? createOwnChanges(deps) : undefined;
+  const hydrateDesktopState = createHydrateDesktopState(db);
+  const pulls = createWorkspacePulls({ ...deps, ties, hydrateDesktopState, ownChanges });
+  const saves = createWorkspaceSaves({ ...deps, ties, pulls, ownChanges });
+  const loads = createWorkspaceLoads({ ...deps, ties, hydrateDesktopState, ownChanges, saves });
   const provisioning = createProvisioning(deps);
-  const sessionChecks = createSessionChecks({ ...deps, ties, saves, pulls, provisioning });
+  const sessionChecks = createSessionChecks({ ...deps, ties, saves, loads, provisioning });
   const mirror = createMirror(deps);
 
   const workspaceSync: WorkspaceSync = {
@@ -82,7 +90,7 @@ export function createCloud(deps: {
       return { ...identity, session };
     },
     rememberCloudSessionValidation: sessionChecks.rememberCloudSessionValidation,
-    load: pulls.loadDesktopStateFromCloud,
+    load: loads.loadDesktopStateFromCloud,
     async save(agencyId) {
       await saves.saveNow(agencyId);
       // What was changed in that time needs the session that is about to end as well.
@@ -92,13 +100,16 @@ export function createCloud(deps: {
   };
   const validate: SessionValidator = sessionChecks.validateCloudBackedSession;
   const middleware: RequestHandler[] = [
-    cloudSnapshotReadGate({ ...deps, ties, pulls }),
+    cloudSnapshotReadGate({ ...deps, ties, loads, pulls }),
     holdPullsDuringChanges({ ties }),
   ];
+
+  const book: Book = ownChanges?.book ?? ((creatorId, work) => db.transaction(() => work(creatorId)));
 
   return {
     validate,
     middleware,
+    book,
     workspaceSync,
     accountMirror,
     workspaceCopy,

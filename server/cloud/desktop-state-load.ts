@@ -57,8 +57,10 @@ async function hydrate(
       ),
     );
     await inSlices(staging.finish());
-    // Assignments aren't part of the state: its creators may be others than those that were assigned.
-    await use(() => staging.swapIn({ emptied: ['creator_employee_assignments', 'cloud_revisions'] }));
+    // Assignments aren't part of the state, and another workspace may have other creators under the same ids.
+    const remaining = `SELECT id FROM creators JOIN ${staging.name('creators')} USING (id, agency_id, created_at)`;
+    const outdated = `creator_employee_assignments WHERE creator_id NOT IN (${remaining})`;
+    await use(() => staging.swapIn({ emptied: [outdated, 'cloud_revisions'] }));
   } finally {
     staging.close();
   }

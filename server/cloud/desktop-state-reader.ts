@@ -12,6 +12,9 @@ export interface ReceivedState {
   rows(key: string): Iterable<unknown>;
 }
 
+/** What the cloud holds of a workspace that was never saved. */
+export const noRows: ReceivedState = { rows: () => [] };
+
 export interface ReceivedEnvelope {
   /** 0 when the cloud holds no state. */
   revision: number;

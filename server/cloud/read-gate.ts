@@ -4,6 +4,7 @@ import type { Clock } from '../base/clock.ts';
 import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
 import type { Settings } from '../base/settings.ts';
+import type { WorkspaceLoads } from './workspace-loads.ts';
 import type { WorkspacePulls } from './workspace-pulls.ts';
 import type { WorkspaceTies } from './workspace-ties.ts';
 
@@ -13,6 +14,7 @@ interface GateDeps {
   clock: Clock;
   log: Log;
   ties: WorkspaceTies;
+  loads: WorkspaceLoads;
   pulls: WorkspacePulls;
   settings: Pick<Settings, 'cloudOnlyDesktop' | 'stateRefreshIntervalMs' | 'stateVerifiedGraceMs'>;
 }
@@ -22,7 +24,7 @@ interface GateDeps {
  * wait for a download only when it is older than that, and get 503 when there is none to be had.
  */
 export function cloudSnapshotReadGate(deps: GateDeps): RequestHandler {
-  const { clock, log, ties, pulls, settings } = deps;
+  const { clock, log, ties, loads, pulls, settings } = deps;
   const warn = (what: string) => (error: unknown) => log.warn(`${what}: ${errorMessage(error)}`);
 
   return async (request, response, next) => {
@@ -38,7 +40,7 @@ export function cloudSnapshotReadGate(deps: GateDeps): RequestHandler {
     }
     const agencyId = auth.agency.id;
     if (!ties.get(agencyId) && request.path === sessionPath && request.cloudAuthValidation.validated) {
-      await pulls
+      await loads
         .loadDesktopStateFromCloud(agencyId, readSessionToken(request))
         .catch(warn('Cloud workspace revision verification failed'));
     }

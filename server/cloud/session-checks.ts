@@ -7,7 +7,7 @@ import type { Log } from '../base/log.ts';
 import type { Settings } from '../base/settings.ts';
 import type { CloudAccountClient } from './account-client.ts';
 import type { Provisioning } from './provisioning.ts';
-import type { WorkspacePulls } from './workspace-pulls.ts';
+import type { WorkspaceLoads } from './workspace-loads.ts';
 import type { WorkspaceSaves } from './workspace-saves.ts';
 import type { WorkspaceTies } from './workspace-ties.ts';
 
@@ -33,7 +33,7 @@ export function createSessionChecks(deps: {
   sessions: Sessions;
   cloudAccount: Pick<CloudAccountClient, 'restoreCloudSession'>;
   provisioning: Provisioning;
-  pulls: Pick<WorkspacePulls, 'loadDesktopStateFromCloud'>;
+  loads: Pick<WorkspaceLoads, 'loadDesktopStateFromCloud'>;
   saves: Pick<WorkspaceSaves, 'takeOver'>;
   ties: WorkspaceTies;
   settings: Pick<Settings, 'cloudOnlyDesktop' | 'sessionValidationTtlMs' | 'sessionOfflineGraceMs'>;
@@ -73,7 +73,7 @@ export function createSessionChecks(deps: {
       deps.provisioning.createCloudBackedSession(user.id, agency.id, result);
       try {
         if (ties.get(agency.id)) deps.saves.takeOver(agency.id, token);
-        else await deps.pulls.loadDesktopStateFromCloud(agency.id, token);
+        else await deps.loads.loadDesktopStateFromCloud(agency.id, token);
       } catch (error) {
         log.warn(`Cloud workspace revision verification failed: ${errorMessage(error)}`);
         return {

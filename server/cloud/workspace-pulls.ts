@@ -1,124 +1,27 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { Sessions } from '../auth/sessions.ts';
 import type { Clock } from '../base/clock.ts';
 import type { Settings } from '../base/settings.ts';
-import type { Store } from '../store/database.ts';
-import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
 import { type CloudAccountClient, CloudAccountError } from './account-client.ts';
-import { createHydrateDesktopState } from './desktop-state-load.ts';
-import type { ReceivedState } from './desktop-state-reader.ts';
+import type { HydrateDesktopState } from './desktop-state-load.ts';
+import { noRows } from './desktop-state-reader.ts';
 import { requestDesktopState } from './desktop-state-request.ts';
+import type { OwnChanges } from './own-changes.ts';
 import { isOwnSave } from './own-saves.ts';
-import type { WorkspaceSaves } from './workspace-saves.ts';
-import {
-  type RefreshOutcome,
-  type Tie,
-  type WorkspaceTies,
-  hasChanges,
-  isUnsaved,
-} from './workspace-ties.ts';
-
-const saveRounds = 5;
-const noRows: ReceivedState = { rows: () => [] };
+import { type RefreshOutcome, type Tie, type WorkspaceTies, hasChanges } from './workspace-ties.ts';
 
 export type WorkspacePulls = ReturnType<typeof createWorkspacePulls>;
 
-/** Brings workspaces from the cloud into the local tables, which hold one agency's at a time. */
+/** Brings what other devices have saved into the workspace that is here. */
 export function createWorkspacePulls(deps: {
-  db: Store;
   clock: Clock;
   cloudAccount: CloudAccountClient;
   ties: WorkspaceTies;
-  sessions: Pick<Sessions, 'endSessionsOfAgency'>;
-  saves: Pick<WorkspaceSaves, 'saveAll' | 'takeOver'>;
-  settings: Pick<Settings, 'cloudOnlyDesktop' | 'stateRefreshIntervalMs'>;
+  hydrateDesktopState: HydrateDesktopState;
+  /** None outside cloud-only mode, where only a sign-in replaces rows. */
+  ownChanges: OwnChanges | undefined;
+  settings: Pick<Settings, 'stateRefreshIntervalMs'>;
+  onRenewed: (agencyId: number) => void;
 }) {
-  const { db, clock, cloudAccount, ties, saves, settings } = deps;
-  const hydrateDesktopState = createHydrateDesktopState(db);
-  const loads = new Map<string, Promise<void>>();
-  let lastLoad: Promise<unknown> = Promise.resolve();
-
-  /** Loads the workspace of a cloud session and binds the agency to it. Parallel calls share one load. */
-  function loadDesktopStateFromCloud(agencyId: number, token: string): Promise<void> {
-    const key = `${agencyId} ${token}`;
-    let running = loads.get(key);
-    if (!running) {
-      // One at a time: what comes from the cloud is out of date as soon as another load has saved the agency's changes.
-      running = lastLoad.then(() => load(agencyId, token)).finally(() => loads.delete(key));
-      loads.set(key, running);
-      // Whoever waited for these rows gets to see them before the next ones come.
-      lastLoad = running.catch(() => {}).then(() => nextTurn());
-    }
-    return running;
-  }
-
-  async function load(agencyId: number, token: string): Promise<void> {
-    // The rows that are about to go have to be in the cloud first, this agency's and any other's.
-    await saveChanges(agencyId, token);
-    const known = ties.get(agencyId);
-    const knownRevision = known?.revision;
-    const { revision, state } = await requestDesktopState(cloudAccount, token);
-    if (!settings.cloudOnlyDesktop) {
-      const isHere = !known && ties.storedRevision(agencyId) === revision;
-      if (!state || isHere) {
-        // A durable database keeps its rows; the next save brings them to the cloud.
-        ties.bind(agencyId, token, revision).dirty = true;
-        return;
-      }
-      refuseLosses(agencyId);
-    }
-    await hydrateDesktopState(agencyId, state ?? noRows, async (swapIn) => {
-      await saveChanges(agencyId, token);
-      const tie = ties.get(agencyId);
-      if (tie !== known) throw new Error('Somebody signed out of the workspace meanwhile');
-      if (tie && tie.revision !== knownRevision) {
-        // They were this agency's, so what was loaded is the older copy.
-        tie.token = token;
-        return;
-      }
-      if (!settings.cloudOnlyDesktop) refuseLosses(agencyId);
-      swapIn();
-      ties.bind(agencyId, token, revision);
-      // Their rows are gone. Saved like this they would empty their copies, so they are loaded again when next used.
-      for (const other of ties.unbindOthers(agencyId)) {
-        // Outside cloud-only mode only the next sign-in loads them.
-        if (!settings.cloudOnlyDesktop) deps.sessions.endSessionsOfAgency(other);
-      }
-    });
-  }
-
-  /** Brings to the cloud what isn't there yet, and what is changed meanwhile, until nothing could get lost. */
-  async function saveChanges(agencyId: number, token: string): Promise<void> {
-    for (let round = 0; round < saveRounds; round++) {
-      saves.takeOver(agencyId, token);
-      const changing = ties.all().flatMap((tie) => [...tie.changing]);
-      if (!changing.length && !ties.all().some(isUnsaved)) return;
-      await Promise.all(changing);
-      await saves.saveAll();
-    }
-    throw new Error('The workspace that is here is still being changed');
-  }
-
-  /** Stops a load that would remove rows which were never in the cloud, or not in their present state. */
-  function refuseLosses(agencyId: number): void {
-    const safe = ties.all().filter((tie) => !isUnsaved(tie) && !tie.failure);
-    const ids = safe.map((tie) => tie.agencyId);
-    // Whatever it was changed to since, the cloud's newer copy comes first.
-    if (ties.storedRevision(agencyId) !== undefined) ids.push(agencyId);
-    const inDanger = db.value<string>(
-      `SELECT a.name FROM agencies a
-       WHERE a.id NOT IN (SELECT value FROM json_each(@ids)) AND (
-         EXISTS (SELECT 1 FROM creators c WHERE c.agency_id = a.id AND (
-           c.platform_creator_id <> '${PLACEHOLDER_CREATOR_ID}' OR EXISTS (SELECT 1 FROM fans WHERE creator_id = c.id)))
-         -- Every new agency gets scripts, and the default one its tags and scripts anew at every start.
-         OR a.slug <> 'local-agency' AND a.id <> @agencyId AND (
-           EXISTS (SELECT 1 FROM scripts WHERE agency_id = a.id) OR EXISTS (SELECT 1 FROM tags WHERE agency_id = a.id)))
-       LIMIT 1`,
-      { ids: JSON.stringify(ids), agencyId },
-    );
-    if (inDanger !== undefined)
-      throw new Error(`The workspace ${inDanger} on this computer is stored nowhere else`);
-  }
+  const { clock, cloudAccount, ties, ownChanges, settings } = deps;
 
   /** Pulls the workspace if it is due, or in any case when forced. Callers share a pull under way. */
   async function refreshDesktopStateFromCloud(
@@ -127,33 +30,33 @@ export function createWorkspacePulls(deps: {
   ): Promise<RefreshOutcome> {
     const tie = ties.get(agencyId);
     if (!tie) return { ok: false, skipped: true };
+    // The save that is coming finds out itself whether there is anything newer.
     if (!force && hasChanges(tie)) return { ok: true, unchanged: true, localChangesPending: true };
     if (!force && clock.millis() - tie.verifiedAt < settings.stateRefreshIntervalMs) {
       return { ok: true, unchanged: true };
     }
-    return (tie.pulling ??= pull(tie, force).finally(() => (tie.pulling = undefined)));
+    return (tie.pulling ??= pull(tie).finally(() => (tie.pulling = undefined)));
   }
 
-  async function pull(tie: Tie, force: boolean): Promise<RefreshOutcome> {
+  async function pull(tie: Tie): Promise<RefreshOutcome> {
     const envelope = await requestDesktopState(cloudAccount, tie.token).catch((error: unknown) => {
       if (error instanceof CloudAccountError && error.status === 401) tie.failure = 'signed out';
       throw error;
     });
     const { revision, state } = envelope;
     tie.verifiedAt = clock.millis();
-    // What a save under way has just stored is no news, and changes made since then aren't in it.
-    await tie.saving?.catch(() => {});
     if (await isOwnSave(tie, envelope)) ties.standOn(tie, revision);
-    if (revision <= tie.revision) return { ok: true, unchanged: true, revision };
-    let outcome: RefreshOutcome = { ok: true, unchanged: true, localChangesPending: true, revision };
-    await hydrateDesktopState(tie.agencyId, state ?? noRows, (swapIn) => {
-      if (ties.get(tie.agencyId) !== tie || revision <= tie.revision || (!force && hasChanges(tie))) return;
-      swapIn();
+    let outcome: RefreshOutcome = { ok: true, unchanged: true, revision };
+    if (revision <= tie.revision || !ownChanges) return outcome;
+    await deps.hydrateDesktopState(tie.agencyId, state ?? noRows, (swapIn) => {
+      if (ties.get(tie.agencyId) !== tie || revision <= tie.revision) return;
+      ownChanges.renew(swapIn);
       ties.standOn(tie, revision);
       outcome = { ok: true, updated: true, revision };
     });
+    if (outcome.updated) deps.onRenewed(tie.agencyId);
     return outcome;
   }
 
-  return { loadDesktopStateFromCloud, refreshDesktopStateFromCloud };
+  return { refreshDesktopStateFromCloud };
 }

@@ -6,20 +6,23 @@ import type { Store } from '../store/database.ts';
 import { type CloudAccountClient, CloudAccountError } from './account-client.ts';
 import { desktopStateRows } from './desktop-state-export.ts';
 import { readEnvelope } from './desktop-state-reader.ts';
-import { requestDesktopState } from './desktop-state-request.ts';
-import { isOwnSave, stateFingerprint } from './own-saves.ts';
+import type { OwnChanges } from './own-changes.ts';
+import { stateFingerprint } from './own-saves.ts';
+import type { WorkspacePulls } from './workspace-pulls.ts';
 import { type SaveOutcome, type Tie, type WorkspaceTies, isUnsaved, stopTimers } from './workspace-ties.ts';
 
 const immediateMs = 250;
 const debounceMs = 1500;
 const firstRetryMs = 5000;
 const lastRetryMs = 5 * 60_000;
+/** How often a save starts anew because another device was faster, before it waits a while. */
+const mostConflicts = 3;
 
 export type WorkspaceSaves = ReturnType<typeof createWorkspaceSaves>;
 
 /**
  * Sends bound workspaces to the cloud after their changes: the whole workspace each time, with the revision that it
- * stands on, so that the cloud can refuse one that another device has overtaken.
+ * stands on, so that the cloud can refuse one that another device has overtaken. Then the other's copy is pulled first.
  */
 export function createWorkspaceSaves(deps: {
   db: Store;
@@ -27,18 +30,22 @@ export function createWorkspaceSaves(deps: {
   log: Log;
   cloudAccount: CloudAccountClient;
   ties: WorkspaceTies;
+  pulls: WorkspacePulls;
+  ownChanges: OwnChanges | undefined;
   reconcileStoredOndiDeliveries: (agencyId: number) => void;
 }) {
-  const { db, clock, log, cloudAccount, ties } = deps;
+  const { db, clock, log, cloudAccount, ties, ownChanges } = deps;
 
   function desktopState(agencyId: number): Promise<Blob> {
     deps.reconcileStoredOndiDeliveries(agencyId);
     return desktopStateRows(db, agencyId);
   }
 
-  async function performDesktopStateSync(tie: Tie): Promise<SaveOutcome> {
+  async function performDesktopStateSync(tie: Tie, conflicts = 0): Promise<SaveOutcome> {
     const { revision, token } = tie;
-    const state = await desktopState(tie.agencyId);
+    const exported = desktopState(tie.agencyId);
+    ownChanges?.markSent();
+    const state = await exported;
     if (ties.get(tie.agencyId) !== tie) return { ok: false, skipped: true };
     if (tie.holds > 0) {
       tie.dirty = true;
@@ -48,11 +55,12 @@ export function createWorkspaceSaves(deps: {
       const body = new Blob([`{"revision":${revision},"state":`, state, '}']);
       const answer = await cloudAccount.request('PUT', '/desktop-state', { token, body, timeoutMs: 30_000 });
       if (answer.status === 409) {
-        if (tie.unanswered.size) {
-          const stored = await requestDesktopState(cloudAccount, token);
-          if (await isOwnSave(tie, stored)) ties.standOn(tie, stored.revision);
+        if (ownChanges || tie.unanswered.size) {
+          await deps.pulls.refreshDesktopStateFromCloud(tie.agencyId, { force: true });
         }
-        if (tie.revision !== revision) return await performDesktopStateSync(tie);
+        if (tie.revision !== revision && conflicts < mostConflicts) {
+          return await performDesktopStateSync(tie, conflicts + 1);
+        }
         throw new CodedError(
           'Cloud workspace changed on another device. Reload before saving again.',
           'CLOUD_STATE_CONFLICT',
@@ -64,15 +72,29 @@ export function createWorkspaceSaves(deps: {
       }
       if (answer.text.trimStart().startsWith('<'))
         throw new Error('Something else answered in place of the cloud');
-      ties.standOn(tie, Number(answer.body.revision) || revision + 1);
+      // Otherwise a pull has already brought what was saved on top of it.
+      if (tie.revision === revision) {
+        ownChanges?.forgetSent();
+        ties.standOn(tie, Number(answer.body.revision) || revision + 1);
+      }
       return answer.body;
     } catch (error) {
-      if (failureOf(error) === 'outage') {
+      if (failureOf(error) === 'outage' && !(error instanceof CodedError)) {
         const sent = await readEnvelope(new Blob(['{"state":', state, '}']).stream());
         tie.unanswered.add(await stateFingerprint(sent.state!));
       }
       throw error;
     }
+  }
+
+  function failureOf(error: unknown): NonNullable<Tie['failure']> {
+    // Where changes can be made again on top of the other device's, a later try may succeed.
+    if (error instanceof CodedError) return ownChanges ? 'outage' : 'refused';
+    // Without an answer, or with one that decides nothing, another try may succeed.
+    if (!(error instanceof CloudAccountError) || error.status >= 500 || [408, 429].includes(error.status)) {
+      return 'outage';
+    }
+    return error.status === 401 ? 'signed out' : 'refused';
   }
 
   function save(tie: Tie): Promise<SaveOutcome> {
@@ -178,13 +200,4 @@ export function createWorkspaceSaves(deps: {
   }
 
   return { desktopState, queueDesktopStateSync, saveNow, saveAll, takeOver, holdSaves };
-}
-
-function failureOf(error: unknown): NonNullable<Tie['failure']> {
-  if (error instanceof CodedError) return 'refused';
-  // Without an answer, or with one that decides nothing, another try may succeed.
-  if (!(error instanceof CloudAccountError) || error.status >= 500 || [408, 429].includes(error.status)) {
-    return 'outage';
-  }
-  return error.status === 401 ? 'signed out' : 'refused';
 }

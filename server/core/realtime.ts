@@ -3,7 +3,7 @@ import { Server, type Socket } from 'socket.io';
 import { type AuthContext, type SessionValidator, isOwner } from '../auth/context.ts';
 import type { Sessions } from '../auth/sessions.ts';
 import { readSessionToken } from '../auth/tokens.ts';
-import type { FreshState, WorkspaceSync } from '../base/ports.ts';
+import type { FreshState, StateChange, WorkspaceSync } from '../base/ports.ts';
 
 /** The readers behind the pushes. Each answers from the database at the time of the call. */
 export interface StateReaders {
@@ -24,7 +24,7 @@ export function createRealtime(deps: {
   allowedOrigins: ReadonlySet<string>;
   readers: StateReaders;
   workspaceSync: WorkspaceSync;
-}): FreshState & { close(): Promise<void> } {
+}): FreshState & { pushAll(agencyId: number): void; close(): Promise<void> } {
   const { sessions, readers } = deps;
   const io = new Server(deps.httpServer, {
     path: realtimePath,
@@ -71,20 +71,28 @@ export function createRealtime(deps: {
     }
   });
 
+  function pushState({ agencyId, fanId, creatorId, isRealtime = false }: StateChange): void {
+    // The payloads cost many queries, so they are built only for a room with somebody in it.
+    if (!io.sockets.adapter.rooms.has(roomOf(agencyId))) return;
+    const room = io.to(roomOf(agencyId));
+    room.emit('creators:update', readers.creatorsWithStats(agencyId));
+    room.emit('dashboard:update', { ...readers.dashboard('all', agencyId), isRealtime });
+    if (creatorId) {
+      const dashboard = readers.dashboard(String(creatorId), agencyId);
+      room.emit('dashboard:update:creator', { creatorId, dashboard, isRealtime });
+    }
+    if (fanId) room.emit('fan:update', readers.fanDetails(fanId, agencyId));
+  }
+
   return {
-    emitState({ agencyId, fanId, creatorId, isRealtime = false }) {
-      // The payloads cost many queries, so they are built only for a room with somebody in it.
-      if (io.sockets.adapter.rooms.has(roomOf(agencyId))) {
-        const room = io.to(roomOf(agencyId));
-        room.emit('creators:update', readers.creatorsWithStats(agencyId));
-        room.emit('dashboard:update', { ...readers.dashboard('all', agencyId), isRealtime });
-        if (creatorId) {
-          const dashboard = readers.dashboard(String(creatorId), agencyId);
-          room.emit('dashboard:update:creator', { creatorId, dashboard, isRealtime });
-        }
-        if (fanId) room.emit('fan:update', readers.fanDetails(fanId, agencyId));
-      }
-      deps.workspaceSync.queueAgencyCloudSync(agencyId);
+    emitState(change) {
+      pushState(change);
+      deps.workspaceSync.queueAgencyCloudSync(change.agencyId);
+    },
+    /** Tells the windows of everything that another device may have changed, any fan included. */
+    pushAll(agencyId) {
+      pushState({ agencyId });
+      io.to(roomOf(agencyId)).emit('fan:update');
     },
     emitPurchase: (agencyId, purchase) => void io.to(roomOf(agencyId)).emit('purchase:detected', purchase),
     close: () => io.close(),

@@ -90,8 +90,9 @@ export async function createService(deps: ServiceDeps) {
     activeAgencyId,
     cloudAccount,
     reconcileStoredOndiDeliveries: (agencyId) => reconcileStoredOndiDeliveries({ db, clock }, agencyId),
+    onRenewed: (agencyId) => freshState.pushAll(agencyId),
   });
-  const { validate, workspaceSync } = cloud;
+  const { validate, workspaceSync, book } = cloud;
 
   // Fresh state for the open windows
   const crmReaders = createCrmReaders({ db, clock });
@@ -106,7 +107,7 @@ export async function createService(deps: ServiceDeps) {
   });
 
   // Purchases, and the browser tabs with a Fansly chat that report them too
-  const intake = createEventIntake({ db, clock, freshState });
+  const intake = createEventIntake({ db, clock, book, freshState });
   const extensionTabs = createExtensionTabs(clock);
   const extensionSocket = createExtensionSocket({
     db,
@@ -138,7 +139,7 @@ export async function createService(deps: ServiceDeps) {
   const routes: Route[] = [
     ['GET', '/api/health', healthRoute({ db, cloudDatabaseConfigured: Boolean(settings.cloudDatabaseUrl) })],
     ...analyticsRoutes({ ...routeDeps, dashboard }),
-    ...crmRoutes({ ...routeDeps, intake, extensionTabs }),
+    ...crmRoutes({ ...routeDeps, book, intake, extensionTabs }),
     ...revenueLabRoutes(routeDeps),
     ...agentRoutes(routeDeps),
     ...cloudRoutes(cloud, guards),

@@ -1,5 +1,6 @@
 import type { Route, RouteDeps } from '../auth/route.ts';
 import type { Clock } from '../base/clock.ts';
+import type { Book } from '../base/ports.ts';
 import type { Reader } from '../store/database.ts';
 import { createDraftRoutes } from './chats/extension-socket-drafts.ts';
 import type { ExtensionTabs } from './chats/extension-socket-tabs.ts';
@@ -27,7 +28,9 @@ export { createExtensionTabs } from './chats/extension-socket-tabs.ts';
 export { createEventIntake } from './sales/events.ts';
 
 /** The agency's records: creators, fans, chats, scripts, media and sales. */
-export function crmRoutes(deps: RouteDeps & { intake: EventIntake; extensionTabs: ExtensionTabs }): Route[] {
+export function crmRoutes(
+  deps: RouteDeps & { book: Book; intake: EventIntake; extensionTabs: ExtensionTabs },
+): Route[] {
   const creators = createCreatorRoutes(deps);
   const connections = createCreatorConnectionRoutes(deps);
   const metrics = createMetricsRoutes(deps);

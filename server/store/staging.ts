@@ -17,7 +17,7 @@ export interface Staging {
   finish(): Iterable<void>;
   /**
    * Puts the staged rows in the place of what the tables hold, all at once or not at all. Tables that name those rows
-   * without being staged are to be emptied.
+   * without being staged are to be emptied, at least `WHERE` they name what isn't there any more.
    */
   swapIn(also: { emptied: string[] }): void;
   close(): void;

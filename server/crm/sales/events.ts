@@ -1,5 +1,5 @@
 import { type Clock, parseInstant, readInstant } from '../../base/clock.ts';
-import type { FreshState } from '../../base/ports.ts';
+import type { Book, FreshState } from '../../base/ports.ts';
 import { cents, type JsonObject, isRecord, recordOf, toNumber, toText } from '../../base/values.ts';
 import type { Writer } from '../../store/database.ts';
 import type { CreatorRow, EventRow, FanRow } from '../../store/rows.ts';
@@ -30,13 +30,19 @@ export interface EventIntake {
   registerEvent(payload: JsonObject, agencyId: number): RegisterEventResult;
 }
 
-export function createEventIntake(deps: { db: Writer; clock: Clock; freshState: FreshState }): EventIntake {
+export function createEventIntake(deps: {
+  db: Writer;
+  clock: Clock;
+  book: Book;
+  freshState: FreshState;
+}): EventIntake {
   const { db, clock, freshState } = deps;
   return {
     registerEvent(payload, agencyId) {
       // All of it or nothing: a retry after a half-stored event would pass for a repetition, its money never booked.
-      const { event, creator, fan, ...result } = db.transaction(() =>
-        storeEvent(db, payload, agencyId, clock.now()),
+      const now = clock.now();
+      const { event, creator, fan, ...result } = deps.book(Number(payload.creatorId), (creatorId) =>
+        storeEvent(db, { ...payload, creatorId }, agencyId, now),
       );
       if (result.inserted && isWorthAnnouncing(payload, event, clock.millis())) {
         freshState.emitPurchase(agencyId, announcement(payload, event, creator, fan));

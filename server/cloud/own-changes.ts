@@ -1,0 +1,275 @@
+import { errorMessage } from '../base/errors.ts';
+import type { Log } from '../base/log.ts';
+import type { Book } from '../base/ports.ts';
+import { recordOf, safeJson } from '../base/values.ts';
+import type { Reader, Store, Value } from '../store/database.ts';
+import { columns } from '../store/schema.ts';
+import { desktopStateTables, linksOf } from './workspace-tables.ts';
+
+// Other devices save to the same copy in the cloud. When one of them was faster, its copy is loaded here and what was
+// changed here since is made again on top of it, so that whatever was answered stays.
+//
+// Rows are put back as they are: triggers note each one that is written, with what it was before, and of a row that both
+// have changed only the columns that were written here replace the other device's. Money can't be put back like that:
+// both may have seen the same sale. Bookings are done again, and find out for themselves what is counted already.
+
+type Row = Record<string, Value>;
+
+/** Written by bookings alone. */
+const booked = new Set(['events', 'media_sales', 'revenue_events', 'daily_stats', 'revenue_coverage']);
+/** Follow from other rows. */
+const counted: Record<string, readonly string[]> = {
+  creators: ['lifetime_revenue_cents'],
+  fans: ['total_spend_cents'],
+  scripts: ['use_count', 'sale_count', 'revenue_cents'],
+  ppv_offers: [
+    'status',
+    'attribution_confidence',
+    'purchase_event_id',
+    'purchase_amount_cents',
+    'purchased_at',
+  ],
+};
+/** How to tell, where no key does, that another device has added the same. */
+const same: Record<string, string> = {
+  vault_items: 'creator_id = @creator_id AND fansly_media_id = @fansly_media_id AND album_id = @album_id',
+  revenue_goals: 'agency_id = @agency_id AND creator_id IS @creator_id',
+};
+/** These name bookings' events, so they come after them. */
+const afterBookings = 'ai_agent_drafts';
+/** Ids of rows that are added after a load begin somewhere within this distance, or two devices would give out the same. */
+const idDistance = 2 ** 24;
+
+interface Change {
+  table: ReturnType<typeof describe>;
+  /** Absent when the row was added here. */
+  before?: Row;
+  /** Absent when it was deleted. */
+  now?: Row;
+}
+
+export type OwnChanges = ReturnType<typeof createOwnChanges>;
+
+export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
+  db.exec(`CREATE TABLE own_changes (
+    table_name TEXT NOT NULL, row_id INTEGER NOT NULL, before TEXT, is_sent INTEGER NOT NULL DEFAULT 0,
+    PRIMARY KEY (table_name, row_id, is_sent)) WITHOUT ROWID`);
+  const tables = ['creators', 'creator_employee_assignments', ...desktopStateTables.map(([, table]) => table)]
+    .filter((name, index, all) => !booked.has(name) && all.indexOf(name) === index)
+    .map((name) => describe(db, name));
+  const numbered = desktopStateTables.flatMap(([, name]) => (columns(db, name).includes('id') ? [name] : []));
+  let bookings: {
+    creatorId: number;
+    work: (creatorId: number) => unknown;
+    eventId: unknown;
+    isSent: boolean;
+  }[] = [];
+  follow();
+
+  function follow(): void {
+    const note = (name: string, event: string, row: string, before: string) => `
+      CREATE TRIGGER own_${name}_${event} AFTER ${event} ON ${name} BEGIN
+        INSERT INTO own_changes (table_name, row_id, before) VALUES ('${name}', ${row}.rowid, ${before})
+        ON CONFLICT DO NOTHING; END;`;
+    db.exec(
+      tables
+        .map(
+          ({ name, json }) =>
+            note(name, 'INSERT', 'NEW', 'NULL') +
+            note(name, 'UPDATE', 'OLD', json('OLD')) +
+            note(name, 'DELETE', 'OLD', json('OLD')),
+        )
+        .join(''),
+    );
+  }
+
+  const book: Book = (creatorId, work) => {
+    const result = db.transaction(() => work(creatorId));
+    bookings.push({ creatorId, work, eventId: eventIdOf(result), isSent: false });
+    return result;
+  };
+
+  /** Puts another copy of the workspace in the place of the present one. */
+  function replace(swapIn: () => void): void {
+    // With triggers on them, tables can't be emptied and filled as a whole.
+    const events = ['INSERT', 'UPDATE', 'DELETE'];
+    db.exec(
+      tables.flatMap(({ name }) => events.map((event) => `DROP TRIGGER own_${name}_${event};`)).join(''),
+    );
+    try {
+      swapIn();
+      db.run('DELETE FROM own_changes');
+    } finally {
+      follow();
+    }
+  }
+
+  function readChanges(): Change[] {
+    return tables.flatMap((table) =>
+      db
+        .all<{ before: string | null; now: string | null }>(
+          // Of two notes on a row the sent one is the older.
+          `SELECT before, MAX(is_sent),
+             (SELECT ${table.json('own')} FROM ${table.name} own WHERE own.rowid = row_id) AS now
+           FROM own_changes WHERE table_name = ? GROUP BY row_id`,
+          [table.name],
+        )
+        .map(({ before, now }) => ({
+          table,
+          before: before === null ? undefined : (safeJson(before) as Row),
+          now: now === null ? undefined : (safeJson(now) as Row),
+        })),
+    );
+  }
+
+  /** Ids there of the rows that the other device has too, by table and id here. */
+  type Ids = Map<string, number>;
+  const idThere = (ids: Ids, table: string, id: number) => ids.get(`${table} ${id}`) ?? id;
+
+  function makeAgain(changes: Change[]): void {
+    const ids: Ids = new Map();
+    for (const { table, before, now } of changes) {
+      if (before && !now)
+        attempt(table.name, () => db.run(`DELETE FROM ${table.name} WHERE ${table.isIt}`, before));
+    }
+    for (const table of tables) {
+      if (table.name === afterBookings) {
+        countUses();
+        bookAgain(ids);
+      }
+      for (const change of changes)
+        if (change.table === table) attempt(table.name, () => putBack(change, ids));
+    }
+  }
+
+  function attempt(name: string, work: () => void): void {
+    try {
+      db.transaction(work);
+    } catch (error) {
+      log.warn(`A change to ${name} doesn't fit what another device has saved: ${errorMessage(error)}`);
+    }
+  }
+
+  function putBack({ table, before, now }: Change, ids: Ids): void {
+    if (!now) return;
+    const { name } = table;
+    const row = { ...now };
+    for (const { column, parent, required } of table.links) {
+      if (row[column] === null) continue;
+      row[column] = idThere(ids, parent, row[column] as number);
+      if (db.get(`SELECT 1 FROM ${parent} WHERE id = ?`, [row[column]])) continue;
+      // What belonged to a row that is deleted there went with it.
+      if (required) return;
+      row[column] = null;
+    }
+    let there = db.get<Row>(`SELECT * FROM ${name} WHERE ${table.isIt}`, before ?? row);
+    if (!before) {
+      // As good as never: both devices gave out the same id.
+      if (there && 'id' in row && there.created_at !== row.created_at) row.id = null;
+      there =
+        (same[name] && db.get<Row>(`SELECT * FROM ${name} WHERE ${same[name]}`, row)) ||
+        db.get<Row>(table.add, row);
+    }
+    if (!there) return;
+    if ('id' in now) ids.set(`${name} ${now.id as number}`, there.id as number);
+    const changed = table.changeable.filter((column) => now[column] !== (before ?? table.blank)[column]);
+    const merged = { ...there };
+    for (const column of changed) merged[column] = later(column, there[column]!, row[column]!);
+    if (changed.some((column) => merged[column] !== there[column])) db.run(table.change, merged);
+  }
+
+  /** An offer whose time of sending was put back is sent, and was a use of its script. */
+  function countUses(): void {
+    const isNew = `status = 'prepared' AND sent_at IS NOT NULL`;
+    db.run(
+      `UPDATE scripts SET use_count = use_count + uses
+       FROM (SELECT script_id, COUNT(*) AS uses FROM ppv_offers WHERE ${isNew} GROUP BY script_id)
+       WHERE id = script_id`,
+    );
+    db.run(`UPDATE ppv_offers SET status = 'sent' WHERE ${isNew}`);
+  }
+
+  function bookAgain(ids: Ids): void {
+    for (const booking of bookings) {
+      booking.isSent = false;
+      attempt('the books', () => {
+        booking.creatorId = idThere(ids, 'creators', booking.creatorId);
+        const eventId = eventIdOf(booking.work(booking.creatorId));
+        ids.set(`events ${booking.eventId as number}`, eventId as number);
+        booking.eventId = eventId;
+      });
+    }
+  }
+
+  function moveIds(): void {
+    for (const name of numbered) {
+      db.run('DELETE FROM sqlite_sequence WHERE name = ?', [name]);
+      db.run(
+        `INSERT INTO sqlite_sequence (name, seq)
+         SELECT '${name}', COALESCE(MAX(id), 0) + abs(random() % ${idDistance}) FROM ${name}`,
+      );
+    }
+  }
+
+  return {
+    book,
+    /** A save is about to take up all that has been changed. */
+    markSent(): void {
+      db.run('UPDATE OR IGNORE own_changes SET is_sent = 1 WHERE is_sent = 0');
+      db.run('DELETE FROM own_changes WHERE is_sent = 0');
+      for (const booking of bookings) booking.isSent = true;
+    },
+    /** The cloud has taken it. */
+    forgetSent(): void {
+      db.run('DELETE FROM own_changes WHERE is_sent = 1');
+      bookings = bookings.filter(({ isSent }) => !isSent);
+    },
+    /** Puts a newer copy of the same workspace beneath the own changes. */
+    renew(swapIn: () => void): void {
+      const changes = readChanges();
+      replace(swapIn);
+      makeAgain(changes);
+      moveIds();
+    },
+    /** Begins with a workspace in which nothing was changed here. */
+    begin(swapIn: () => void): void {
+      replace(swapIn);
+      bookings = [];
+      moveIds();
+    },
+  };
+}
+
+const eventIdOf = (result: unknown): unknown => recordOf(recordOf(result).event).id;
+
+/** Times only go forward. */
+const later = (column: string, there: Value, here: Value): Value =>
+  column.endsWith('_at') && there !== null && here !== null && there > here ? there : here;
+
+function describe(db: Reader, name: string) {
+  const names = columns(db, name);
+  const info = db.all<{ name: string; dflt_value: string | null; pk: number }>(
+    'SELECT name, dflt_value, pk FROM pragma_table_info(?)',
+    [name],
+  );
+  const key = info.filter(({ pk }) => pk).map((column) => column.name);
+  const own = names.filter((column) => !counted[name]?.includes(column));
+  const changeable = own.filter((column) => !key.includes(column) && column !== 'created_at');
+  const isIt = key.map((column) => `${column} = @${column}`).join(' AND ');
+  return {
+    name,
+    links: linksOf(name),
+    changeable,
+    isIt,
+    json: (row: string) =>
+      `json_object(${names.map((column) => `'${column}', ${row}.${column}`).join(', ')})`,
+    /** Answers the row, or the one there that has a key of it. */
+    add: `INSERT INTO ${name} (${own.join(', ')}) VALUES (${own.map((column) => `@${column}`).join(', ')})
+      ON CONFLICT DO UPDATE SET ${key[0]} = ${key[0]} RETURNING *`,
+    change: `UPDATE ${name} SET ${changeable.map((column) => `${column} = @${column}`).join(', ')} WHERE ${isIt}`,
+    /** A row that nobody has filled in. */
+    blank: db.get<Row>(
+      `SELECT ${info.map((column) => `${column.dflt_value ?? 'NULL'} AS ${column.name}`).join(', ')}`,
+    )!,
+  };
+}
