@@ -3,13 +3,15 @@ import { systemClock } from '../server/base/clock.ts';
 import { desktopStateRows } from '../server/cloud/desktop-state-export.ts';
 import { createHydrateDesktopState } from '../server/cloud/desktop-state-load.ts';
 import { type ReceivedState, readEnvelope } from '../server/cloud/desktop-state-reader.ts';
+import { createOwnChanges } from '../server/cloud/own-changes.ts';
 import { desktopStateTables } from '../server/cloud/workspace-tables.ts';
+import { importMessages } from '../server/crm/chats/messages.ts';
 import { type Store, type Value, openDatabase } from '../server/store/database.ts';
 import { prepareDatabase } from '../server/store/prepare.ts';
 import { dropRunningTotals } from '../server/store/running-totals.ts';
 import { agencyId } from './agency.ts';
 import type { Bench } from './core.ts';
-import type { Result } from './measure.ts';
+import { type Result, compare } from './measure.ts';
 
 /**
  * Saving and loading a whole workspace, as cloud-only mode does after every change and at sign-in. The service answers
@@ -58,9 +60,40 @@ export async function benchCloud({ big }: Pick<Bench, 'big'>): Promise<Result[]>
       ratio: save.total / plain.total,
       details: `${seconds(save.total)} against ${seconds(plain.total)}`,
     },
+    await benchOwnChanges(),
   ];
 }
 
+/** Cloud-only mode notes what is changed, to make it again on top of what another device saves. */
+function benchOwnChanges(): Promise<Result> {
+  const takeChats = (db: Store) => {
+    const { id: creatorId } = db.run('INSERT INTO creators (agency_id, platform_creator_id) VALUES (?, ?)', [
+      agencyId,
+      'handle:nightowl',
+    ]);
+    let time = Date.parse('2026-03-10');
+    return () => {
+      for (let fan = 0; fan < 100; fan++) {
+        const now = new Date((time += 1000)).toISOString();
+        const messages = Array.from({ length: 10 }, (_, index) => ({
+          body: `Hello there, how are you ${index}?`,
+          sourceHash: `${now} ${index}`,
+        }));
+        importMessages(db, creatorId, { platformFanId: String(fan) }, messages, now);
+      }
+    };
+  };
+  const followed = emptyDatabase();
+  createOwnChanges({ db: followed, log: silent });
+  return compare(
+    'A hundred chats taken in while own changes are noted, against the same without',
+    { atMost: 1.1 },
+    takeChats(followed),
+    takeChats(emptyDatabase()),
+  );
+}
+
+const silent = { info() {}, warn() {}, error() {} };
 const seconds = (ms: number): string => `${(ms / 1000).toFixed(2)} s`;
 
 async function watch(work: () => unknown): Promise<{ total: number; pause: number }> {
@@ -77,8 +110,7 @@ async function watch(work: () => unknown): Promise<{ total: number; pause: numbe
 
 function emptyDatabase(): Store {
   const db = openDatabase(':memory:');
-  const log = { info() {}, warn() {}, error() {} };
-  prepareDatabase(db, { clock: systemClock, log, skipLegacyImport: true });
+  prepareDatabase(db, { clock: systemClock, log: silent, skipLegacyImport: true });
   db.run("INSERT INTO agencies (id, name, slug) VALUES (?, 'Benchmark', 'benchmark')", [agencyId]);
   return db;
 }

@@ -1,3 +1,5 @@
+import type { Clock } from '../../shared/clock.ts';
+
 export { localDay, systemClock, type Clock, type Timer } from '../../shared/clock.ts';
 
 /**
@@ -20,4 +22,10 @@ export function parseInstant(text: string | null | undefined): number {
   if (!text) return NaN;
   const databaseForm = /^(\d{4}-\d\d-\d\d) (\d\d:\d\d:\d\d(?:\.\d+)?)$/.exec(text);
   return Date.parse(databaseForm ? `${databaseForm[1]}T${databaseForm[2]}Z` : text);
+}
+
+/** The clock as it stands now, for work that may be done again later. */
+export function stopped(clock: Clock): Clock {
+  const [millis, now] = [clock.millis(), clock.now()];
+  return { ...clock, millis: () => millis, now: () => now };
 }

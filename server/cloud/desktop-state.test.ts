@@ -88,11 +88,14 @@ test('what was exported restores to the same, in a database of other rows', asyn
   other.exec(
     "UPDATE fans SET handle = 'changed'; INSERT INTO users VALUES (1, 'a@b.c', '', 'A', '', '', 'en', NULL, NULL, 0)",
   );
-  other.exec('INSERT INTO creator_employee_assignments (creator_id, user_id) VALUES (2, 1)');
+  // The second creator is the same, the others aren't.
+  other.exec(`INSERT INTO creator_employee_assignments (creator_id, user_id) VALUES (1, 1), (2, 1), (9, 1);
+    UPDATE creators SET created_at = '2026-01-01'`);
+  document.creators[0].created_at = '2026-01-01';
   await restore(other, document);
   expect(await exported(other)).toEqual(document);
   expect(ids(other.all('SELECT id FROM creators'))).toEqual([2]);
-  expect(other.value('SELECT COUNT(*) FROM creator_employee_assignments')).toBe(0);
+  expect(other.all('SELECT creator_id FROM creator_employee_assignments')).toEqual([{ creator_id: 2 }]);
   // The figures beside the tables follow, references hold again, and no id is used twice.
   expect(other.all('SELECT * FROM fan_totals')).toEqual([{ creator_id: 2, fan_count: 1, spend_cents: 700 }]);
   expect(() => other.run('DELETE FROM agencies WHERE id = 3')).not.toThrow();

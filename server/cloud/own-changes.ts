@@ -64,6 +64,8 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
     eventId: unknown;
     isSent: boolean;
   }[] = [];
+  /** The agency whose workspace is here. */
+  let present: number | undefined;
   follow();
 
   function follow(): void {
@@ -224,18 +226,18 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
       db.run('DELETE FROM own_changes WHERE is_sent = 1');
       bookings = bookings.filter(({ isSent }) => !isSent);
     },
-    /** Puts a newer copy of the same workspace beneath the own changes. */
-    renew(swapIn: () => void): void {
-      const changes = readChanges();
+    /**
+     * Puts a copy of the agency's workspace in place, with the own changes on top if there are any. Answers whether there
+     * are. Those to another agency's have to be saved before.
+     */
+    renew(agencyId: number, swapIn: () => void): boolean {
+      if (agencyId !== present) bookings = [];
+      const changes = agencyId === present ? readChanges() : [];
       replace(swapIn);
+      present = agencyId;
       makeAgain(changes);
       moveIds();
-    },
-    /** Begins with a workspace in which nothing was changed here. */
-    begin(swapIn: () => void): void {
-      replace(swapIn);
-      bookings = [];
-      moveIds();
+      return changes.length + bookings.length > 0;
     },
   };
 }

@@ -25,7 +25,7 @@ export function createWorkspaceLoads(deps: {
   hydrateDesktopState: HydrateDesktopState;
   ownChanges: OwnChanges | undefined;
   sessions: Pick<Sessions, 'endSessionsOfAgency'>;
-  saves: Pick<WorkspaceSaves, 'saveAll' | 'takeOver'>;
+  saves: Pick<WorkspaceSaves, 'saveAll' | 'takeOver' | 'queueDesktopStateSync'>;
   settings: Pick<Settings, 'cloudOnlyDesktop'>;
 }) {
   const { db, cloudAccount, ties, saves, ownChanges, settings } = deps;
@@ -82,10 +82,9 @@ export function createWorkspaceLoads(deps: {
         return;
       }
       if (!settings.cloudOnlyDesktop) refuseLosses(agencyId);
-      if (!ownChanges) swapIn();
-      else if (tie) ownChanges.renew(swapIn);
-      else ownChanges.begin(swapIn);
+      const hasOwnChanges = ownChanges ? ownChanges.renew(agencyId, swapIn) : void swapIn();
       ties.bind(agencyId, token, revision);
+      if (hasOwnChanges) saves.queueDesktopStateSync(agencyId, { immediate: true });
       // Their rows are gone. Saved like this they would empty their copies, so they are loaded again when next used.
       for (const other of ties.unbindOthers(agencyId)) {
         // Outside cloud-only mode only the next sign-in loads them.

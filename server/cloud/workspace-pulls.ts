@@ -50,7 +50,7 @@ export function createWorkspacePulls(deps: {
     if (revision <= tie.revision || !ownChanges) return outcome;
     await deps.hydrateDesktopState(tie.agencyId, state ?? noRows, (swapIn) => {
       if (ties.get(tie.agencyId) !== tie || revision <= tie.revision) return;
-      ownChanges.renew(swapIn);
+      ownChanges.renew(tie.agencyId, swapIn);
       ties.standOn(tie, revision);
       outcome = { ok: true, updated: true, revision };
     });

@@ -1,3 +1,4 @@
+import { io } from 'socket.io-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type CloudService, startCloudService } from '../testing/cloud-service.ts';
 
@@ -110,6 +111,7 @@ test('what is written while another workspace or the same one is loaded is kept'
   await ada.get('/api/scripts');
   const again = await signInDuring('ada@example.com', 'Two');
   expect((await again.get('/api/scripts')).body).toHaveLength(2);
+  await settle('northern-lights', 'Two');
   expect(titles('northern-lights').sort()).toEqual(['One', 'Two']);
 });
 
@@ -136,34 +138,46 @@ test('changes that an ended session couldn’t save go up with the next one', as
   expect(titles('northern-lights').sort()).toEqual(['After the end', 'Meanwhile']);
 });
 
-test('another device’s workspace replaces this one, but not while changes wait to be saved', async () => {
+test('what another device has saved comes in beneath the changes made here', async () => {
   const ada = await service.signIn('ada@example.com');
   await ada.post('/api/scripts', script('Mine'));
   await settle('northern-lights', 'Mine');
-  const copy = service.cloud.workspace('northern-lights');
-  const theirs = { revision: copy.revision + 1, state: structuredClone(copy.state) };
-  theirs.state.scripts[0].title = 'Theirs';
-  Object.assign(copy, theirs);
+  const saveElsewhere = (title: string) => {
+    const { revision, state } = structuredClone(service.cloud.workspace('northern-lights'));
+    state.scripts.find(({ body }: any) => body === 'Hello there').title = title;
+    Object.assign(service.cloud.workspace('northern-lights'), { revision: revision + 1, state });
+  };
+  const titlesHere = async () =>
+    (await ada.get('/api/scripts')).body.map(({ title }: { title: string }) => title).sort();
+  const window = io(service.baseUrl, {
+    extraHeaders: { cookie: `crm_session=${ada.token}` },
+    transports: ['websocket'],
+  });
+  const heard: string[] = [];
+  window.onAny((event: string) => heard.push(event));
+  await until(() => expect(heard).toContain('dashboard:update'));
+  heard.length = 0;
 
+  saveElsewhere('Theirs');
   service.clock.advance(45_000);
   let answerNow = () => {};
   service.cloud.next(pull, { until: new Promise<void>((resolve) => (answerNow = resolve)) });
   const pullsBefore = calls(pull).length;
   // Both reads are answered at once and share one pull.
-  const reads = await Promise.all([ada.get('/api/scripts'), ada.get('/api/scripts')]);
-  for (const { body } of reads) expect(body).toMatchObject([{ title: 'Mine' }]);
+  expect(await Promise.all([titlesHere(), titlesHere()])).toEqual([['Mine'], ['Mine']]);
   await until(() => expect(calls(pull)).toHaveLength(pullsBefore + 1));
-  await ada.post('/api/scripts', script('Written meanwhile'));
+  await ada.post('/api/scripts', { ...script('Written meanwhile'), body: 'Hi' });
   answerNow();
-  await new Promise((resolve) => setTimeout(resolve, 100));
-  expect((await ada.get('/api/scripts')).body).toHaveLength(2);
+  await until(async () => expect(await titlesHere()).toEqual(['Theirs', 'Written meanwhile']));
+  await until(() => expect(heard).toEqual(['creators:update', 'dashboard:update', 'fan:update']));
+  window.close();
 
-  // The save is refused as stale; then the newer workspace wins.
-  service.clock.advance(250);
-  await until(() => expect(service.warnings.join()).toContain('changed on another device'));
-  service.clock.advance(45_000);
-  await ada.get('/api/scripts');
-  await until(async () => expect((await ada.get('/api/scripts')).body).toMatchObject([{ title: 'Theirs' }]));
+  // The cloud refuses a save that another device has overtaken; it goes up on top of the other's.
+  saveElsewhere('Newer');
+  await settle('northern-lights', 'Written meanwhile');
+  expect(titles('northern-lights').sort()).toEqual(['Newer', 'Written meanwhile']);
+  expect(await titlesHere()).toEqual(['Newer', 'Written meanwhile']);
+  expect(calls(pull)).toHaveLength(pullsBefore + 2);
 });
 
 test('neither a page from the network in between nor half an answer passes for the cloud’s', async () => {

@@ -1,7 +1,8 @@
 import type { Writer } from '../../store/database.ts';
+import type { RevenueEventRow } from '../../store/rows.ts';
 import { type Bucket, bucketOf } from '../../store/revenue-buckets.ts';
 import { createRevenueSourceHash, normalizeJson, type RevenueType, toIsoDay } from './revenue-values.ts';
-import { hasToldDay, hasToldInstant } from './told-days.ts';
+import { type ToldPeriod, hasToldDay, hasToldInstant, lastDay } from './told-days.ts';
 
 export interface RevenueDelta {
   creatorId: number;
@@ -55,6 +56,20 @@ export function applyRevenueDelta(db: Writer, delta: RevenueDelta): boolean {
       addToDay(db, { creatorId, day, currency, bucket: bucketOf[eventType], amountCents, createdAt });
     return isNew;
   });
+}
+
+/** Adds what was sold on the period's last day after its history was read: the day that this has filled lacks it. */
+export function addLaterSales(db: Writer, creatorId: number, period: ToldPeriod): void {
+  const day = lastDay(period);
+  const items = db.all<RevenueEventRow>(
+    `SELECT * FROM revenue_events WHERE creator_id = ? AND created_at > ? AND currency = 'USD'`,
+    [creatorId, period.until],
+  );
+  for (const { event_type, amount_cents: amountCents, currency, created_at: createdAt } of items) {
+    if (toIsoDay(createdAt, Date.parse(createdAt)) !== day) continue;
+    const bucket = bucketOf[event_type as RevenueType];
+    addToDay(db, { creatorId, day, currency, bucket, amountCents, createdAt });
+  }
 }
 
 function addToDay(

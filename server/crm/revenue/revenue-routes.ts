@@ -1,8 +1,8 @@
 import type { RequestHandler } from 'express';
 import { resolveAgencyIdInput } from '../../auth/agency-input.ts';
-import type { Clock } from '../../base/clock.ts';
+import { type Clock, stopped } from '../../base/clock.ts';
 import { refuse } from '../../base/errors.ts';
-import type { FreshState } from '../../base/ports.ts';
+import type { Book, FreshState } from '../../base/ports.ts';
 import { type JsonObject, isRecord, recordOf, toText } from '../../base/values.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 import type { CreatorRow } from '../../store/rows.ts';
@@ -15,6 +15,7 @@ import {
   isMonthAmongToldDays,
   parseRevenueSnapshotPayload,
 } from './revenue-snapshots.ts';
+import { addLaterSales } from './revenue-ledger.ts';
 import { normalizeMoney } from './revenue-values.ts';
 import { beginToldPeriod, readToldPeriod } from './told-days.ts';
 
@@ -32,20 +33,21 @@ const liveSources = {
 };
 
 /** What the sync engine reports of a creator's income. It names the agency and the creator in the body. */
-export function createRevenueRoutes(deps: { db: Writer; clock: Clock; freshState: FreshState }) {
-  const { db, clock, freshState } = deps;
+export function createRevenueRoutes(deps: { db: Writer; clock: Clock; book: Book; freshState: FreshState }) {
+  const { db, book, freshState } = deps;
 
   /** One day's figures. */
   const snapshot: RequestHandler = (request, response) => {
     const { body, creator } = readReport(db, request.body);
     const { id: creatorId, agency_id: agencyId } = creator;
+    const clock = stopped(deps.clock);
     const source = toText(body.source) || 'desktop-sync-engine';
     const isRealtime = liveSources.snapshot.includes(source);
     const figures = parseRevenueSnapshotPayload(body, clock.millis());
 
     if (isRealtime) markConnected(db, creatorId, clock.now());
-    const { deltaSummary, appliedCount } = db.transaction(() => {
-      takeProfileHandle(db, creator, profileHandleOf(body), clock.now());
+    const { deltaSummary, appliedCount } = book(creatorId, (creatorId) => {
+      takeProfileHandle(db, { ...creator, id: creatorId }, profileHandleOf(body), clock.now());
       if (body.mode === 'absolute' && isMonthAmongToldDays(db, creatorId, figures, clock)) {
         return applyRestOfMonth(db, creatorId, figures, clock);
       }
@@ -68,20 +70,24 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; freshState
   const batch: RequestHandler = (request, response) => {
     const { body, creator } = readReport(db, request.body);
     const { id: creatorId, agency_id: agencyId } = creator;
+    const clock = stopped(deps.clock);
     const rows = Array.isArray(body.rows) ? body.rows.filter(isRecord) : [];
     const told = readToldPeriod(body.told);
     if (rows.length === 0 && !told) refuse(400, 'rows are required');
     const isRealtime = liveSources.batch.includes(toText(body.source) || 'fansly-api');
     const lifetimeTotalCents = normalizeMoney(body.lifetimeTotalCents);
 
-    db.transaction(() => {
+    book(creatorId, (creatorId) => {
       if (isRealtime) markConnected(db, creatorId, clock.now());
-      if (told) beginToldPeriod(db, creatorId, told);
+      const toldFurther = told && beginToldPeriod(db, creatorId, told);
       for (const { day, currency, totals = {}, replaceMonth } of rows) {
-        if (replaceMonth === true) clearCreatorMonthStats(db, creatorId, clock);
+        // A told period has emptied its days already.
+        if (replaceMonth === true && !told) clearCreatorMonthStats(db, creatorId, clock);
         const figures = parseRevenueSnapshotPayload({ day, currency, totals }, clock.millis());
+        if (figures.day === toldFurther) continue;
         applyRevenueSnapshotAbsolute(db, creatorId, figures, clock.now());
       }
+      if (told && !toldFurther) addLaterSales(db, creatorId, told);
       upsertCreatorLifetimeRevenue(db, creatorId, lifetimeTotalCents, clock.now());
     });
     freshState.emitState({ agencyId, creatorId, isRealtime });
@@ -92,7 +98,8 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; freshState
   const lifetime: RequestHandler = (request, response) => {
     const { body, creator } = readReport(db, request.body);
     const lifetimeTotalCents = normalizeMoney(body.lifetimeTotalCents);
-    upsertCreatorLifetimeRevenue(db, creator.id, lifetimeTotalCents, clock.now());
+    const now = deps.clock.now();
+    book(creator.id, (creatorId) => upsertCreatorLifetimeRevenue(db, creatorId, lifetimeTotalCents, now));
     freshState.emitState({ agencyId: creator.agency_id, creatorId: creator.id, isRealtime: true });
     response.json({ ok: true, creatorId: creator.id, lifetimeTotalCents });
   };
@@ -100,7 +107,7 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; freshState
   /** The end of a sync round. */
   const syncComplete: RequestHandler = (request, response) => {
     const { creator } = readReport(db, request.body);
-    const lastSyncAt = clock.now();
+    const lastSyncAt = deps.clock.now();
     markConnected(db, creator.id, lastSyncAt);
     freshState.emitState({ agencyId: creator.agency_id, creatorId: creator.id, isRealtime: true });
     response.json({ ok: true, creatorId: creator.id, lastSyncAt });

@@ -185,9 +185,17 @@ describe('snapshots', () => {
     await buy('new', service.clock.now());
     expect(days(creatorId)).toEqual([...told, '2026-03-11 USD 2200 0 2200 0 0']);
 
+    // The answer may be older than the last sale, and than what is known of today.
+    const today = { day: '2026-03-11', totals: { total: 7, media: 7 } };
+    await history([...rows, today], { fromDay: '1970-01-01', until });
+    expect(days(creatorId)).toEqual([...told, '2026-03-11 USD 2200 0 2200 0 0']);
+    await history([today], { fromDay: '2026-03-11', until: service.clock.now() });
+    await history([...rows, today], { fromDay: '1970-01-01', until });
+    expect(days(creatorId)).toEqual([...told, '2026-03-11 USD 700 0 700 0 0']);
+
     // A history of some days leaves the others alone.
     await history([], { fromDay: '2026-03-05', until: '2026-03-05T11:00:00.000Z' });
-    expect(days(creatorId)).toEqual([told[0], '2026-03-11 USD 2200 0 2200 0 0']);
+    expect(days(creatorId)).toEqual([told[0], '2026-03-11 USD 700 0 700 0 0']);
   });
 
   test('the page tells the handle, which becomes the identity and names a nameless creator', async () => {

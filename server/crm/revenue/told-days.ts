@@ -28,20 +28,27 @@ const periodOf = (db: Reader, creatorId: number): ToldPeriod | undefined =>
   ]);
 
 /** The last day of which the period tells anything. */
-const lastDay = ({ until }: ToldPeriod) => localDay(Date.parse(until) - 1);
+export const lastDay = ({ until }: ToldPeriod) => localDay(Date.parse(until) - 1);
 
-/** Empties the period's days for the history to fill, and remembers that it has told them. */
-export function beginToldPeriod(db: Writer, creatorId: number, period: ToldPeriod): void {
-  db.run(`DELETE FROM daily_stats WHERE creator_id = ? AND currency = 'USD' AND day >= ? AND day <= ?`, [
-    creatorId,
-    period.fromDay,
-    lastDay(period),
-  ]);
+/**
+ * Empties the period's days for the history to fill, and remembers that it has told them. Answers the day that isn't its
+ * own: where it ends in the middle of a day, another one may have told more of that day already. Then this one comes
+ * late, or from another device.
+ */
+export function beginToldPeriod(db: Writer, creatorId: number, period: ToldPeriod): string | undefined {
   const known = periodOf(db, creatorId);
-  const meets =
-    known && period.fromDay <= localDay(Date.parse(known.until)) && known.fromDay <= lastDay(period);
+  const last = lastDay(period);
+  const endsWithin = localDay(Date.parse(period.until)) === last;
+  const toldFurther =
+    known && endsWithin && known.until > period.until && known.fromDay <= last ? last : undefined;
+  db.run(
+    `DELETE FROM daily_stats
+     WHERE creator_id = ? AND currency = 'USD' AND day >= ? AND day <= ? AND day IS NOT ?`,
+    [creatorId, period.fromDay, last, toldFurther ?? null],
+  );
+  const meets = known && period.fromDay <= localDay(Date.parse(known.until)) && known.fromDay <= last;
   // Of two periods with a gap between them the later one is worth more.
-  if (known && !meets && known.until > period.until) return;
+  if (known && !meets && known.until > period.until) return toldFurther;
   const [fromDay, until] = meets
     ? [[known.fromDay, period.fromDay].sort()[0]!, [known.until, period.until].sort()[1]!]
     : [period.fromDay, period.until];
@@ -50,6 +57,7 @@ export function beginToldPeriod(db: Writer, creatorId: number, period: ToldPerio
     fromDay,
     until,
   ]);
+  return toldFurther;
 }
 
 export function hasToldInstant(db: Reader, creatorId: number, instant: string): boolean {

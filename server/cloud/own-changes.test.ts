@@ -1,0 +1,135 @@
+import { beforeEach, expect, test } from 'vitest';
+import { type Store, openDatabase } from '../store/database.ts';
+import { prepareDatabase } from '../store/prepare.ts';
+import { fakeClock } from '../testing/fake-clock.ts';
+import { desktopStateRows } from './desktop-state-export.ts';
+import { createHydrateDesktopState } from './desktop-state-load.ts';
+import { readEnvelope } from './desktop-state-reader.ts';
+import { createOwnChanges } from './own-changes.ts';
+
+const agencyId = 3;
+const warnings: string[] = [];
+const log = { info() {}, warn: (text: string) => void warnings.push(text), error() {} };
+
+/** One of the agency's devices, without its service. */
+function createDevice() {
+  const db = openDatabase(':memory:');
+  prepareDatabase(db, { clock: fakeClock(), log, skipLegacyImport: true });
+  db.run("INSERT INTO agencies (id, name, slug) VALUES (?, 'A', 'a')", [agencyId]);
+  const own = createOwnChanges({ db, log });
+  const hydrate = createHydrateDesktopState(db);
+  return {
+    db,
+    async pull(other: { db: Store }) {
+      const copy = new Blob(['{"revision":1,"state":', await desktopStateRows(other.db, agencyId), '}']);
+      const { state } = await readEnvelope(copy.stream());
+      await hydrate(agencyId, state!, (swapIn) => void own.renew(agencyId, swapIn));
+    },
+  };
+}
+
+let here: ReturnType<typeof createDevice>;
+let there: ReturnType<typeof createDevice>;
+beforeEach(async () => {
+  warnings.length = 0;
+  [here, there] = [createDevice(), createDevice()];
+  there.db.exec(`
+    INSERT INTO creators (id, agency_id, platform_creator_id) VALUES (1, 3, 'handle:one');
+    INSERT INTO fans (id, creator_id, platform_fan_id) VALUES (1, 1, '700');
+    INSERT INTO notes (id, fan_id, body) VALUES (1, 1, 'Note');
+    INSERT INTO scripts (id, agency_id, title, category, body) VALUES (1, 3, 'Title', 'All', 'Body');`);
+  await here.pull(there);
+});
+
+test.each<[name: string, here: string, there: string, question: string, answer: unknown[]]>([
+  [
+    'two fields of one row',
+    "UPDATE scripts SET title = 'Here'",
+    "UPDATE scripts SET body = 'There'",
+    'SELECT title, body FROM scripts',
+    [{ title: 'Here', body: 'There' }],
+  ],
+  [
+    'one field: the later save wins',
+    "UPDATE scripts SET title = 'Here'",
+    "UPDATE scripts SET title = 'There'",
+    'SELECT title FROM scripts',
+    [{ title: 'Here' }],
+  ],
+  [
+    'a row deleted here, edited and used there',
+    'DELETE FROM scripts',
+    `UPDATE scripts SET title = 'There';
+     INSERT INTO ppv_offers (agency_id, creator_id, script_id, script_title) VALUES (3, 1, 1, 'Offer')`,
+    'SELECT script_id, (SELECT COUNT(*) FROM scripts) AS scripts FROM ppv_offers',
+    [{ script_id: null, scripts: 0 }],
+  ],
+  [
+    'a row deleted there, edited and used here',
+    `UPDATE scripts SET title = 'Here';
+     INSERT INTO ppv_offers (agency_id, creator_id, script_id, script_title) VALUES (3, 1, 1, 'Offer')`,
+    'DELETE FROM scripts',
+    'SELECT script_id, (SELECT COUNT(*) FROM scripts) AS scripts FROM ppv_offers',
+    [{ script_id: null, scripts: 0 }],
+  ],
+  [
+    'one fan met on both',
+    `INSERT INTO fans (id, creator_id, platform_fan_id, handle) VALUES (20, 1, '800', 'sam');
+     INSERT INTO notes (fan_id, body) VALUES (20, 'Here')`,
+    `INSERT INTO fans (id, creator_id, platform_fan_id, display_name) VALUES (30, 1, '800', 'Sam');
+     INSERT INTO notes (fan_id, body) VALUES (30, 'There')`,
+    `SELECT f.id, handle, display_name, body FROM fans f JOIN notes n ON n.fan_id = f.id
+     WHERE platform_fan_id = '800' ORDER BY body`,
+    ['Here', 'There'].map((body) => ({ id: 30, handle: 'sam', display_name: 'Sam', body })),
+  ],
+  [
+    'one medium read on both, and a script with it here',
+    `INSERT INTO vault_items (id, creator_id, title, category, fansly_media_id) VALUES (20, 1, 'M', 'All', 'm');
+     UPDATE scripts SET vault_item_id = 20`,
+    "INSERT INTO vault_items (id, creator_id, title, category, fansly_media_id) VALUES (30, 1, 'M', 'All', 'm')",
+    'SELECT v.id, vault_item_id FROM vault_items v, scripts',
+    [{ id: 30, vault_item_id: 30 }],
+  ],
+  [
+    'settings made on both for the first time',
+    "INSERT INTO ai_agent_settings (agency_id, creator_id, tone) VALUES (3, 1, 'cold')",
+    "INSERT INTO ai_agent_settings (agency_id, creator_id, mode) VALUES (3, 1, 'auto')",
+    'SELECT tone, mode FROM ai_agent_settings',
+    [{ tone: 'cold', mode: 'auto' }],
+  ],
+  [
+    'a draft that replaces another here',
+    `INSERT INTO messages (id, creator_id, fan_id, direction, body) VALUES (20, 1, 1, 'inbound', 'Hi');
+     INSERT INTO ai_agent_drafts (id, agency_id, creator_id, fan_id, body, source_message_id) VALUES (20, 3, 1, 1, 'A', 20);
+     DELETE FROM ai_agent_drafts;
+     INSERT INTO ai_agent_drafts (id, agency_id, creator_id, fan_id, body, source_message_id) VALUES (21, 3, 1, 1, 'B', 20)`,
+    "UPDATE notes SET body = 'There'",
+    'SELECT d.id, d.body, n.body AS note FROM ai_agent_drafts d, notes n',
+    [{ id: 21, body: 'B', note: 'There' }],
+  ],
+])('%s', async (_name, changeHere, changeThere, question, answer) => {
+  here.db.exec(changeHere);
+  there.db.exec(changeThere);
+  for (let round = 0; round < 2; round++) {
+    // Once more on top of the same copy, as after a save whose answer got lost.
+    await here.pull(there);
+    expect(here.db.all(question)).toEqual(answer);
+  }
+  await there.pull(here);
+  expect(there.db.all(question)).toEqual(answer);
+  expect(here.db.all('SELECT * FROM pragma_foreign_key_check')).toEqual([]);
+  expect(warnings).toEqual([]);
+});
+
+test('an id never comes to mean another row', async () => {
+  await there.pull(here);
+  const add = ({ db }: typeof here, body: string) =>
+    db.run('INSERT INTO notes (fan_id, body) VALUES (1, ?)', [body]).id;
+  const ids = [add(here, 'Here'), add(there, 'There')];
+  await here.pull(there);
+  await there.pull(here);
+  for (const { db } of [here, there]) {
+    expect(ids.map((id) => db.value('SELECT body FROM notes WHERE id = ?', [id]))).toEqual(['Here', 'There']);
+  }
+  expect(Math.max(...ids)).toBeLessThan(2 ** 30);
+});
