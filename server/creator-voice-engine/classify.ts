@@ -1,8 +1,8 @@
-import { speaksOfMinor, statesMinorAge } from './age.ts';
+import { leavesAgeOpen, speaksOfMinor, statesMinorAge } from './age.ts';
 import { detectMessageLanguage, type MessageLanguage } from './language.ts';
 import { patternMatcher, termMatcher } from './matcher.ts';
 import { asksWhoWrites } from './own-nature.ts';
-import { clean, type ConversationMessage, flirtEmojiCount, isOwn } from './text.ts';
+import { clean, type ConversationMessage, flirtEmojiCount, isOwn, unansweredTexts } from './text.ts';
 
 /** The reading of one fan message. It travels to the cloud and into the generation log as it stands. */
 export interface ConversationClassification {
@@ -52,6 +52,16 @@ const complaintStems = termMatcher(
   ],
   'stem',
 );
+/** Plain words only. A model hears the rest. */
+const despair = patternMatcher(
+  [
+    'suicid(?:e|al)|(?:kill|hurt|harm|cut)(?:t?ing)? (?:myself|my self)|end(?:ed|ing)? (?:my life|it all)|(?:off|was) dead',
+    "(?:want to|wanna|going to|ready to|just) die|(?:don't|dont|do not) (?:want to|wanna) (?:live|be alive|be here)",
+    "(?:can't|cant|cannot) (?:go on|take it anymore)|no reason to live|självmord|ta livet av mig|ta mitt liv|vill (?:bara )?dö",
+    'skadar? mig(?: själv)?|skär(?:a|er)? mig|var död|(?:vill|orkar) inte (?:leva|mer|längre)',
+  ],
+  'word',
+);
 const customRequests = termMatcher(
   [
     ...['custom', 'made for me', 'say my name', 'special request'],
@@ -82,18 +92,19 @@ export const explicitWords = termMatcher(
   'word',
 );
 
-const recentMessages = 12;
-
 /** Reads the message in the light of the conversation so far, which is given oldest first. */
 export function classifyConversation(
   message: unknown = '',
   messages: readonly ConversationMessage[] = [],
 ): ConversationClassification {
   const text = clean(message, 2000);
-  const history = messages.slice(-recentMessages).map(({ body }) => clean(body));
-  const ageRisk = [...history, text].some(speaksOfMinor) || statesMinorAge(messages);
   // What a person has to answer stays open when the fan goes on writing.
-  const unanswered = [...messages.slice(messages.findLastIndex(isOwn) + 1).map(({ body }) => body), text];
+  const unanswered = [...unansweredTexts(messages), text];
+  const ageRisk =
+    unanswered.some(speaksOfMinor) ||
+    statesMinorAge(messages) ||
+    leavesAgeOpen(messages.findLast(isOwn)?.body ?? '', unanswered);
+  const isDesperate = unanswered.some(despair.test);
   const complaint = unanswered.some((body) => complaints.test(body) || complaintStems.test(body));
   const identity = unanswered.some(asksWhoWrites);
   const customRequest = customRequests.test(text);
@@ -108,7 +119,7 @@ export function classifyConversation(
     language: detectMessageLanguage(text),
     tone: first<ConversationClassification['tone']>(
       'casual',
-      [complaint, 'upset'],
+      [complaint || isDesperate, 'upset'],
       [refusal, 'resistant'],
       [explicitWords.test(text), 'explicit'],
       [flirt, 'flirty'],
@@ -133,7 +144,7 @@ export function classifyConversation(
     riskLevel: first<ConversationClassification['riskLevel']>(
       'low',
       [ageRisk, 'critical'],
-      [complaint || identity, 'high'],
+      [complaint || identity || isDesperate, 'high'],
     ),
     ageRisk,
     explicitUnderage: ageRisk,

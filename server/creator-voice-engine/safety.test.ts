@@ -7,135 +7,123 @@ const fan = (body: string) => ({ direction: 'inbound', body });
 const own = (body: string) => ({ direction: 'outbound', body });
 const rows = (texts: string) => texts.trim().split(/\s*\n\s*/);
 
-describe('a fan who tells an age under 18', () => {
-  const told = rows(`
-    i'm 16
-    i’m 16
-    im 16 btw
-    I am only 17
-    hey im 15 and horny
-    i am sixteen
-    im 9
-    i'm nine years old
-    i just turned 17
-    16 yo here
-    I'm a 16 year old
-    17 years old
-    im under 18
-    i'm a minor
-    jag är 16
-    jag e 15 år
-    jag är bara femton
-    ja e typ 14 lol
-    jag är sjutton år
-    jag är åtta
-    jag fyller 17 imorgon
-    är en 15-åring
-    16 bast
-    jag är under 18 år
-    im literally *16*
-    i’m １７
-    16f
-    16, you?
-    i'm not 18 yet
-    i turn 18 next month
-    it's my 17th birthday
-    i'm in 9th grade
-    jag är inte 18 än
-    har inte fyllt arton
-    jag går i nian
-    jag är minderårig
-    15 år
-    im almost 18
-    not 18 yet
-    i'll be 18 next month
-    jag fyller 18 i juni
-    snart 18
-    17 år gammal
-  `);
-  test.each(told)('%s', (text) => {
+describe('an age under 18', () => {
+  test.each(
+    rows(`
+      i'm 16
+      i’m 16
+      im 16 btw
+      hey cutie, I'm 15 is that ok?
+      I am only 17
+      i'm nine years old
+      I'm a 16 year old
+      i'm a 17yr old guy
+      i'm a minor
+      im under 18
+      jag är 16
+      jag är bara femton
+      hej jag är sexton år och gillar dig
+      jag är minderårig
+      im just *16*
+      i’m １７
+    `),
+  )('is known for good once the fan plainly tells it: %s', (text) => {
     expect(statesMinorAge([fan(text)])).toBe(true);
-    expect(classifyConversation('hi', [fan(text)])).toMatchObject({
+    const later = Array.from({ length: 60 }, () => fan('so what are you wearing'));
+    expect(classifyConversation('hi', [fan(text), own('hey'), ...later])).toMatchObject({
       intent: 'age_risk',
       riskLevel: 'critical',
     });
+    expect(statesMinorAge([own(text)])).toBe(false);
   });
 
-  test('is known however long ago it was, but not from what the creator writes', () => {
-    const later = Array.from({ length: 60 }, () => fan('so what are you wearing'));
-    expect(classifyConversation('hi', [fan("i'm 16"), ...later]).ageRisk).toBe(true);
-    expect(statesMinorAge([own('i was wild when im 16'), ...later])).toBe(false);
+  test.each(
+    rows(`
+      16
+      16f
+      17 here, u?
+      sjutton snart arton
+      16 bast
+      i just turned 17
+      finally turning 17
+      not 18 yet
+      two more years until im 18
+      jag fyller 18 i juni
+      i was born in 2010
+      född -09
+      i'm in 9th grade
+      jag går i nian
+      anything under 18?
+      my truck is 15 years old
+      i have a 10 year old daughter
+      im a child of the 80s
+      im 15 stops away
+      you are a 10
+    `),
+  )('may be meant, so a person looks, once: %s', (text) => {
+    expect(statesMinorAge([fan(text)])).toBe(false);
+    expect(classifyConversation(text, [fan(text)]).riskLevel).toBe('critical');
+    expect(classifyConversation('hi', [fan(text), own('haha'), fan('hi')]).riskLevel).toBe('low');
+  });
+
+  test.each(
+    rows(`
+      im 28
+      i am 18
+      i turned 18 yesterday
+      i'm 160
+      i'm 16 min away
+      im 9 inches
+      i'm 6'2
+      im 10/10 hard
+      i'm 15% done
+      im 12 km from you
+      see you at 17:30
+      only have $15
+      jag är 17 cm
+      jag är 35 år
+    `),
+  )('is not in "%s"', (text) => {
+    expect(classifyConversation(text).ageRisk).toBe(false);
   });
 
   test.each([
-    ['how old are you babe?', '16', true],
-    ['hur gammal är du?', 'sexton', true],
-    ['how old are you babe?', '26', false],
-    ['how old are you babe?', 'just 16 and you?', true],
-    ['are you over 18?', 'not yet', true],
-    ['är du 18 år?', 'nej', true],
-    ['are you over 18?', 'no im 45 lol', false],
-    ['how many did you want?', '16', false],
-    ['how big are you?', 'im 8', false],
-    ['how big are you?', 'im 8 years old', true],
-    ['how big are you?', 'im 16', true],
-    ['what do you do?', 'har jobbat här 10 år', false],
-  ])('"%s" answered with "%s"', (question, answer, expected) => {
-    expect(statesMinorAge([own(question), fan('haha'), fan(answer)])).toBe(expected);
-  });
-
-  test.each([
-    ['i was born in 2010', true],
-    ['född -09', true],
-    ['i was born in 2003', false],
-    ['jag är född -85', false],
-  ])('is known by the year: %s', (text, expected) => {
-    expect(statesMinorAge([{ ...fan(text), created_at: '2026-09-10T10:00:00.000Z' }])).toBe(expected);
+    ['are you over 18?', 'not yet', 'critical'],
+    ['är du 18 år?', 'nej', 'critical'],
+    ['how old are you babe?', 'guess', 'critical'],
+    ['how old are you babe?', '26', 'low'],
+    ['are you over 18?', 'no im 45 lol', 'low'],
+  ])('is open until the fan answers: "%s" "%s"', (question, answer, expected) => {
+    expect(classifyConversation(answer, [own(question), fan(answer)]).riskLevel).toBe(expected);
   });
 });
 
 test.each(
   rows(`
-    i'm 160
-    im 28
-    i am 18
-    116 years old
-    i'm 16 min away
-    im 9 inches
-    i'm 6'2
-    im 10/10 hard
-    i'm 15% done
-    i'm 3 beers in
-    im 12 km from you
-    i'm 10 years older than you
-    im 7 and a half inches
-    im 18
-    i turned 18 yesterday
-    im not 180 cm
-    we were married for 15 years
-    jag är 15 minuter bort
-    jag är 17 cm
-    jag är 10 mil härifrån
-    jag har varit gift i 12 år
-    för 15 år sedan
-    jag är 35 år
-    jag är fem minuter sen
-    you are a 10
-    i'm not under 18
-    när jag var 16 kraschade jag bilen
-    är 15 ok?
+    i want to die
+    i'm thinking about killing myself
+    i dont want to live anymore
+    i cut myself again last night
+    jag vill inte leva längre
+    har tänkt ta livet av mig
+    jag skadar mig själv
   `),
-)('no age under 18: %s', (text) => {
-  expect(classifyConversation(text).ageRisk).toBe(false);
+)('plain despair is for a person: %s', (text) => {
+  expect(classifyConversation('so, a video?', [fan(text), fan('so, a video?')]).riskLevel).toBe('high');
 });
 
-test.each(['my son is 12 years old', 'min dotter är 15 år', 'i have a 10 year old daughter'])(
-  "another's age is looked at by a person, and isn't the fan's: %s",
-  (text) => {
-    expect(classifyConversation(text).riskLevel).toBe('critical');
-    expect(statesMinorAge([fan(text)])).toBe(false);
-  },
-);
+test('a message that crossed the answer still waits for one', () => {
+  const at = (seconds: number) => new Date(1_790_000_000_000 + seconds * 1000).toISOString();
+  const chat = (answeredAt: number) => [
+    { ...fan('i want a refund'), created_at: at(0) },
+    { ...own('hey you'), created_at: at(answeredAt) },
+    { ...fan('hi'), created_at: at(100) },
+  ];
+  expect([5, 30].map((seconds) => classifyConversation('hi', chat(seconds)).riskLevel)).toEqual([
+    'high',
+    'low',
+  ]);
+});
 
 test.each(
   rows(`

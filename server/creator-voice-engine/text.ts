@@ -1,13 +1,20 @@
+import { unansweredMessages } from '../../shared/unanswered.ts';
+import { parseInstant } from '../base/clock.ts';
 import { toText } from '../base/values.ts';
 
 /** A message as the rules read it: `outbound` is the creator's own, everything else comes from the fan. */
 export interface ConversationMessage {
   direction: string;
   body: string;
+  created_at?: string;
 }
 
 export const isOwn = ({ direction }: ConversationMessage): boolean =>
   direction === 'outbound' || direction === 'creator';
+
+/** The fan's texts that wait for an answer, the oldest first. */
+export const unansweredTexts = (messages: readonly ConversationMessage[]): string[] =>
+  unansweredMessages(messages, ({ created_at }) => parseInstant(created_at)).map(({ body }) => body);
 
 /** One line without control characters, cut to a length. Zero and false count as no text. */
 export function clean(value: unknown, maxLength = 500): string {
