@@ -112,6 +112,11 @@ const crmDesktop: CrmDesktop = {
       action: payload?.action === 'offer' ? 'offer' : 'reply',
       priceCents: Math.max(0, number(payload?.priceCents)),
       mediaItems: limitOndiMediaItems(payload?.mediaItems),
+      draftId: number(payload?.draftId),
+      triggerKind: text(payload?.triggerKind),
+      readMessages: payload?.readMessages ?? [],
+      orderedAt: text(payload?.orderedAt),
+      onlyLook: payload?.onlyLook === true,
     }),
   setOndiBackgroundRuntime: (enabled) => ask('ondi:background-runtime', enabled === true),
   requestCreatorSync(creatorId) {

@@ -248,15 +248,14 @@ test('a text goes into the composer once, and only while its chat is open', asyn
 test('the agent answers with one message, however often it tries', async () => {
   const chat = openChat();
   const { sendOndiActionToFansly } = chat.load();
-  const send = () => chat.finish(sendOndiActionToFansly(chat.reply));
-  chat.world.write(chat.chat, chat.sam, 'Hi Sam');
+  const question = chat.world.write(chat.chat, chat.sam, 'Hi Sam');
+  const reply = { ...chat.reply, readMessages: [question.id] };
+  const send = () => chat.finish(sendOndiActionToFansly(reply));
   chat.world.write(chat.chat, chat.ada, 'Hi Sam', { at: chat.clock.millis() - 660_000 });
   const ours = () => chat.chat.messages.length - 2;
 
   chat.faults.nextMessage = { hiddenForReads: 20 };
-  const both = await chat.finish(
-    Promise.all([sendOndiActionToFansly(chat.reply), sendOndiActionToFansly(chat.reply)]),
-  );
+  const both = await chat.finish(Promise.all([sendOndiActionToFansly(reply), sendOndiActionToFansly(reply)]));
   expect(both[0]).toMatchObject({ ok: false, reason: 'message_delivery_unverified' });
   expect(both[1]).toBe(both[0]);
   const mend = chat.faults.answer('/message', { method: 'GET', status: 500 });
@@ -265,6 +264,54 @@ test('the agent answers with one message, however often it tries', async () => {
   for (let tries = 0; tries < 12; tries += 1) await send();
   expect(await send()).toMatchObject({ ok: true, alreadyDelivered: true });
   expect(ours()).toBe(1);
+});
+
+test('the agent sends nothing into a chat that has gone on', async () => {
+  const chat = openChat();
+  const { sendOndiActionToFansly } = chat.load();
+  const notSent = { ok: false, reason: 'message_not_delivered' };
+  const [read, , newest] = ['Hi', 'im 16', 'got a video?'].map(
+    (text) => chat.world.write(chat.chat, chat.sam, text).id,
+  );
+  const readMessages = [read, newest];
+  const order = { ...chat.reply, draftId: 7, triggerKind: 'inbound', readMessages };
+  expect(await chat.finish(sendOndiActionToFansly(order))).toMatchObject(notSent);
+  expect(await chat.finish(sendOndiActionToFansly({ ...chat.offer(), readMessages }))).toMatchObject(notSent);
+
+  await chat.clock.pass(60_000);
+  chat.world.write(chat.chat, chat.ada, 'Answered by hand');
+  expect(await chat.finish(sendOndiActionToFansly(order))).toMatchObject(notSent);
+  expect(chat.chat.messages).toHaveLength(4);
+});
+
+test('a fan who writes while an offer is being made gets none', async () => {
+  const chat = openChat();
+  const { sendOndiActionToFansly } = chat.load();
+  const interrupt = () => {
+    chat.world.write(chat.chat, chat.sam, 'stop');
+    return false;
+  };
+  chat.faults.answer('/account/media', { method: 'POST', times: 1, when: interrupt });
+  expect(await chat.finish(sendOndiActionToFansly(chat.offer()))).toMatchObject({
+    ok: false,
+    reason: 'message_not_delivered',
+  });
+  expect(chat.chat.messages).toHaveLength(1);
+});
+
+test('an earlier page’s message is looked for until it must have shown, and found with its time', async () => {
+  const chat = openChat();
+  const orderedAt = new Date(chat.clock.millis() - 5_000).toISOString();
+  const look = { ...chat.reply, draftId: 7, orderedAt, onlyLook: true };
+  const { sendOndiActionToFansly } = chat.load();
+  const answer = () => chat.finish(sendOndiActionToFansly(look));
+  expect(await answer()).toMatchObject({ reason: 'message_delivery_unverified' });
+  await chat.clock.pass(60_000);
+  expect(await answer()).toMatchObject({ reason: 'message_not_delivered' });
+  const at = Math.floor(chat.clock.millis() / 1_000) * 1_000 - 30_000;
+  chat.world.write(chat.chat, chat.ada, 'Hi Sam', { at });
+  expect(await answer()).toMatchObject({ ok: true, sentAt: new Date(at).toISOString() });
+  expect(chat.chat.messages).toHaveLength(1);
 });
 
 test('the agent writes to no chat of somebody else', async () => {

@@ -1,4 +1,4 @@
-import type { OndiMediaItem } from './desktop-bridge.ts';
+import type { OndiSendRequest } from './desktop-bridge.ts';
 
 // What the sales agent's routes and the window exchange. The service answers these shapes as they stand.
 
@@ -245,6 +245,7 @@ export interface AgentRuntime {
     lastSuccessAt: string | null;
   };
   settings: AgentSettings;
+  quietHoursActive: boolean;
   events: {
     id: number;
     category: string;
@@ -266,22 +267,17 @@ export interface AgentRuntime {
 }
 
 /** One order to send a message in the creator's Fansly page. */
-export interface OndiDeliveryAction {
-  draftId: number;
-  creatorId: number;
+export interface OndiDeliveryAction extends OndiSendRequest {
   fanId: number;
-  groupId: string;
-  platformFanId: string;
-  text: string;
-  action: 'reply' | 'offer';
   triggerKind: DraftTrigger;
   triggerEventId: number | null;
   triggerOfferId: number | null;
   scriptId: number | null;
-  priceCents: number;
-  mediaItems: OndiMediaItem[];
   customMix: boolean;
 }
+
+/** The reason of an order that surely left nothing in the chat, since the chat has gone on or nothing was to be sent. */
+export const notDelivered = 'message_not_delivered';
 
 /** What the window tells about an order that it had carried out: the body of `POST /api/agent/drafts/:id/delivery`. */
 export interface DeliveryReport {

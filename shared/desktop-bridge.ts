@@ -173,6 +173,14 @@ export interface OndiSendRequest {
   action: 'offer' | 'reply';
   priceCents: number;
   mediaItems: OndiMediaItem[];
+  draftId: number;
+  triggerKind: string;
+  /** Fansly's ids of the fan's messages that this answers. With any other one waiting in the chat, nothing is sent. */
+  readMessages: string[];
+  /** Since when this very message may be in the chat already, empty when it can't. */
+  orderedAt: string;
+  /** Look for the message, and send nothing. */
+  onlyLook: boolean;
 }
 
 export interface BackgroundRuntime {

@@ -112,6 +112,11 @@ test('a send carries two media and a preview, and says what became of it', async
     text: 'hi',
     action: 'offer',
     priceCents: -1,
+    draftId: 7,
+    triggerKind: 'inbound',
+    readMessages: ['8'],
+    orderedAt: '',
+    onlyLook: false,
   };
   expect(await window.page.asks('fansly:ondi-send', { creatorId: 1, ...fields, mediaItems })).toEqual({
     ok: true,

@@ -27,6 +27,12 @@ const sendRequest = z.object({
   action: given.transform((action) => (action === 'offer' ? 'offer' : 'reply')),
   priceCents: number.transform((cents) => Math.max(0, cents)),
   mediaItems: given.transform(limitOndiMediaItems),
+  // What the order is about, for the page to compare with the chat.
+  draftId: number,
+  triggerKind: text,
+  readMessages: z.array(z.string()).catch([]),
+  orderedAt: text,
+  onlyLook: flag,
 });
 
 interface AgentRelayOptions {

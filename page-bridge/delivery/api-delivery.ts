@@ -44,6 +44,8 @@ export interface DeliveryOptions extends RequestOptions {
   attempt: SendAttempt;
   /** Ends the delivery at its next step. A message that has left is still waited for. */
   signal?: AbortSignal;
+  /** Asked once all is ready, which may take a while: the reason not to send after all, or an empty text. */
+  findObjection?: () => Promise<string>;
 }
 
 export type AttachMediaViaFanslyApi = (
@@ -78,7 +80,7 @@ export function createApiDelivery({
   buildApiAttachments,
   fetchMessagingPartnerAccountId,
 }: DeliveryNeeds): AttachMediaViaFanslyApi {
-  return async (mediaItems, priceCents, { groupId, content, attempt, signal, ...options }) => {
+  return async (mediaItems, priceCents, { groupId, content, attempt, signal, findObjection, ...options }) => {
     const startedAt = clock.millis();
     const requested = mediaItems.length;
     const stopped = (details: Partial<ApiDeliveryResult>): ApiDeliveryResult => ({
@@ -98,6 +100,8 @@ export function createApiDelivery({
     });
     const { attachment, details } = prepared;
     if (!attachment) return stopped(details);
+    const objection = await findObjection?.();
+    if (objection) return stopped({ ...details, reason: objection });
 
     const sent: SentMessage = {
       groupId,

@@ -3,7 +3,9 @@
  * each send first looks whether an earlier one has arrived after all.
  */
 import type { ChatIdentities } from '../chat/identities.ts';
-import { firstText } from '../../shared/fansly/records.ts';
+import { notDelivered } from '../../shared/agent.ts';
+import { firstText, type FanslyRecord } from '../../shared/fansly/records.ts';
+import { unansweredMessages } from '../../shared/unanswered.ts';
 import { mediaKey, readMedia, readPrice } from '../vault/media-reference.ts';
 import type { PageContext } from '../context.ts';
 import type { JobFields } from '../relay.ts';
@@ -26,6 +28,8 @@ export interface OndiSendResult {
   action: 'offer' | 'reply';
   delivery: DeliveryCheck | null;
   alreadyDelivered?: boolean;
+  /** When a message that was there already had been sent. */
+  sentAt?: string;
 }
 
 interface OndiSendNeeds extends Pick<PageContext, 'clock'> {
@@ -51,6 +55,11 @@ function readAction(fields: JobFields) {
     action: fields.action === 'offer' ? ('offer' as const) : ('reply' as const),
     priceCents: readPrice(fields.priceCents),
     paidMedia: readMedia(fields.mediaItems).filter(({ role }) => role !== 'preview'),
+    answersFan: fields.triggerKind === 'inbound',
+    readMessages: Array.isArray(fields.readMessages) ? (fields.readMessages as unknown[]) : [],
+    /** NaN when no earlier try can have left anything. */
+    orderedAt: Date.parse(firstText(fields.orderedAt)),
+    onlyLook: fields.onlyLook === true,
   };
 }
 
@@ -63,11 +72,16 @@ export function createOndiSend({
   fetchMessagingPartnerAccountId,
   attachMediaViaFanslyApi,
 }: OndiSendNeeds): (fields: JobFields) => Promise<OndiSendResult> {
+  const openedAt = clock.millis();
+
   return async (fields) => {
     const action = readAction(fields);
     const { groupId, fanAccountId, text, priceCents, paidMedia } = action;
     if (!/^\d{6,30}$/.test(groupId) || !fanAccountId || !text) return failed(action, 'invalid_ondi_action');
-    const message = [groupId, fanAccountId, action.action, text, priceCents, mediaKey(paidMedia)];
+    // One draft is one message, whatever has become of its price or media between two tries.
+    const message = fields.draftId
+      ? ['draft', fields.draftId]
+      : [groupId, fanAccountId, action.action, text, priceCents, mediaKey(paidMedia)];
     return lock.run(JSON.stringify(message), failed(action, 'stage_busy'), (attempt) =>
       sendOndiActionToFansly(action, attempt),
     );
@@ -81,22 +95,36 @@ export function createOndiSend({
     if (partner && partner !== action.fanAccountId) return failed(action, 'invalid_ondi_action');
 
     const chat = await requests.readMessages(action.groupId, { priority });
-    const messageId = chat && findSameMessage(chat, action, clock.millis());
-    if (messageId) {
-      return { ...failed(action, ''), ok: true, messageId, alreadyDelivered: true };
+    const same = chat && findSameMessage(chat, action, clock.millis());
+    if (same) {
+      const sentAt = new Date(timeOf(same.createdAt)).toISOString();
+      return {
+        ...failed(action, ''),
+        ok: true,
+        messageId: firstText(same.id),
+        alreadyDelivered: true,
+        sentAt,
+      };
     }
-    // Once a try has left this page, another follows only when the chat surely lacks its message.
+    // Once a try has left, here or in an earlier page, another follows only when the chat surely lacks its message.
     const { before } = attempt;
-    if (mayStillArrive(before, clock.millis()) || (before.state !== 'unsent' && !chat)) {
+    const earlier =
+      action.orderedAt < openedAt ? { state: 'leaving' as const, at: action.orderedAt } : before;
+    if (!chat || [before, earlier].some((send) => mayStillArrive(send, clock.millis()))) {
       return failed(action, 'message_delivery_unverified');
     }
+    if (action.onlyLook || hasGoneOn(chat, action)) return failed(action, notDelivered);
     return action.action === 'offer' ? sendOffer(action, attempt) : sendReply(action, attempt, chat);
   }
 
   async function sendOffer(action: Action, attempt: SendAttempt): Promise<OndiSendResult> {
     const { groupId, text: content, priceCents, paidMedia } = action;
     if (priceCents === 0 || paidMedia.length === 0) return failed(action, 'ondi_offer_missing_ppv');
-    const options = { groupId, content, attempt, priority } as const;
+    const findObjection = async () => {
+      const chat = await requests.readMessages(groupId, { priority });
+      return !chat || hasGoneOn(chat, action) ? notDelivered : '';
+    };
+    const options = { groupId, content, attempt, priority, findObjection } as const;
     const result = await attachMediaViaFanslyApi(paidMedia, priceCents, options);
     const { delivery = null } = result;
     const ok = result.confirmed === true && result.priceSet === true;
@@ -112,10 +140,10 @@ export function createOndiSend({
   async function sendReply(
     action: Action,
     attempt: SendAttempt,
-    chat: ChatMessages | null,
+    chat: ChatMessages,
   ): Promise<OndiSendResult> {
     const { groupId, text: content, fanAccountId } = action;
-    const earlierIds = chat?.messages.map(({ id }) => firstText(id));
+    const earlierIds = chat.messages.map(({ id }) => firstText(id));
     const sent: SentMessage = { groupId, content, fanAccountId, messageId: '', earlierIds };
     const posted = await postFanslyChatMessage(requests, { sent, attachments: [], attempt, priority });
     const { status, messageId } = posted;
@@ -151,19 +179,34 @@ function refusal(status: number): string {
 /** The creator's own words of the last minutes. An offer without media was none. */
 function findSameMessage(
   { messages }: ChatMessages,
-  { text, action, fanAccountId }: Action,
+  { text, action, fanAccountId, orderedAt }: Action,
   now: number,
-): string {
-  const same = messages.find((message) => {
+): FanslyRecord | undefined {
+  const longestAgo = SAME_MESSAGE_MS + (now - orderedAt || 0);
+  return messages.find((message) => {
     const senderId = normalizeFanslyAccountId(message.senderId);
     const isOurs = senderId !== '' && senderId !== fanAccountId;
     const age = now - timeOf(message.createdAt);
     const isComplete = action === 'reply' || messageAttachmentIds(message).length > 0;
-    return (
-      isOurs && isComplete && age < SAME_MESSAGE_MS && normalizedMessageContent(message) === oneLine(text)
-    );
+    return isOurs && isComplete && age < longestAgo && normalizedMessageContent(message) === oneLine(text);
   });
-  return firstText(same?.id);
+}
+
+/** Somebody has answered, or the fan has written what the agent hasn't read. */
+function hasGoneOn({ messages }: ChatMessages, { fanAccountId, answersFan, readMessages }: Action): boolean {
+  const chat = messages
+    .filter((message) => normalizedMessageContent(message) || messageAttachmentIds(message).length > 0)
+    .map(({ id, senderId, createdAt }) => ({
+      id: firstText(id),
+      direction: normalizeFanslyAccountId(senderId) === fanAccountId ? 'inbound' : 'outbound',
+      time: timeOf(createdAt),
+    }))
+    // They come newest first.
+    .reverse();
+  return (
+    (answersFan && chat.at(-1)?.direction === 'outbound') ||
+    unansweredMessages(chat, ({ time }) => time).some(({ id }) => !readMessages.includes(id))
+  );
 }
 
 /** Fansly writes times in seconds or in milliseconds. */

@@ -23,6 +23,8 @@ const ONDI_CONVERSATION_DEEP_SCAN_CACHE_MS = 300_000;
 const ONDI_CONVERSATION_MAX_PAGES = 10;
 const RESULT_CACHE_MS = 45_000;
 const MESSAGE_LIST_SIZE = 8;
+const LONGER_MESSAGE_LIST_SIZE = 50;
+const MOST_MESSAGE_LISTS = 5;
 
 export interface ConversationMessage {
   direction: 'inbound' | 'outbound';
@@ -35,6 +37,12 @@ interface Conversation {
   groupId: string;
   fan: ScannedFan;
   /** The oldest first. */
+  messages: ConversationMessage[];
+}
+
+interface Reading {
+  /** The newest message that was read. */
+  upTo: string;
   messages: ConversationMessage[];
 }
 
@@ -62,6 +70,8 @@ type ScanAnswer = OndiConversationScan | { ok: false; reason: string };
 export function createAgentInbox({ clock, site, gateway }: InboxNeeds) {
   const results = new Map<number, { cachedAt: number; result: OndiConversationScan }>();
   const walks = new Map<number, { cachedAt: number; payloads: unknown[] }>();
+  /** Chats in which the fan spoke last, by their group, as they were read up to that message. */
+  const readings = new Map<string, Reading>();
   const isYoung = ({ cachedAt }: { cachedAt: number }, ms: number) => clock.millis() - cachedAt < ms;
 
   async function scan({ force, groupLimit }: { force: boolean; groupLimit: unknown }): Promise<ScanAnswer> {
@@ -75,7 +85,14 @@ export function createAgentInbox({ clock, site, gateway }: InboxNeeds) {
     const groups = joinInboxPages(await readInbox(limit, force, headers));
     const resolved = groups.flatMap(({ identity, lastMessage }) => {
       const message = normalizeOndiConversationMessage(lastMessage, identity);
-      return message ? [conversationOf(identity, [message])] : [];
+      if (!message) return [];
+      if (message.direction === 'outbound') {
+        readings.delete(identity.groupId);
+        return [conversationOf(identity, [message])];
+      }
+      // What the fan wrote before counts as well, so the chat waits until that is read.
+      const reading = readings.get(identity.groupId);
+      return reading?.upTo === message.sourceHash ? [conversationOf(identity, reading.messages)] : [];
     });
     const known = new Set(resolved.map(({ groupId }) => groupId));
     const open = groups.filter(({ identity }) => !known.has(identity.groupId));
@@ -132,19 +149,35 @@ export function createAgentInbox({ clock, site, gateway }: InboxNeeds) {
   async function readConversations(identities: readonly FanIdentity[], headers: Headers) {
     const conversations: Conversation[] = [];
     await sideBySide(2, identities, async (identity) => {
-      const query = `groupId=${identity.groupId}&limit=${MESSAGE_LIST_SIZE}&ngsw-bypass=true`;
-      const address = `${site.apiOrigin}/api/v1/message?${query}`;
-      const answer = await gateway.fetchFanslyResponse(address, headers, 5_000).catch(() => null);
-      const listed = recordsOf(recordOf(answer).messages);
-      const messages = [...new Map(listed.map((message) => [firstText(message.id), message])).values()]
+      const messages = await readChat(identity, headers).catch(() => []);
+      const newest = messages.at(-1);
+      if (!newest) return;
+      readings.set(identity.groupId, { upTo: newest.sourceHash, messages });
+      conversations.push(conversationOf(identity, messages));
+    });
+    return conversations;
+  }
+
+  /** The newest messages, as far back as the creator's last one. */
+  async function readChat(identity: FanIdentity, headers: Headers): Promise<ConversationMessage[]> {
+    const listed = new Map<string, FanslyRecord>();
+    for (let list = 1; ; list++) {
+      const limit = list === 1 ? MESSAGE_LIST_SIZE : LONGER_MESSAGE_LIST_SIZE;
+      const before = [...listed.keys()].at(-1);
+      const query = `groupId=${identity.groupId}&limit=${limit}${before ? `&before=${before}` : ''}`;
+      const address = `${site.apiOrigin}/api/v1/message?${query}&ngsw-bypass=true`;
+      const answer = await gateway.fetchFanslyResponse(address, headers, 5_000);
+      const page = recordsOf(recordOf(answer).messages);
+      for (const message of page) listed.set(firstText(message.id), message);
+      const messages = [...listed.values()]
         .map((message) => normalizeOndiConversationMessage(message, identity))
         .filter((message) => message !== null)
         // They come newest first, and several may share a second.
         .reverse()
         .sort((a, b) => (a.createdAt < b.createdAt ? -1 : a.createdAt > b.createdAt ? 1 : 0));
-      if (messages.length > 0) conversations.push(conversationOf(identity, messages));
-    });
-    return conversations;
+      const isWhole = page.length < limit || list === MOST_MESSAGE_LISTS;
+      if (isWhole || messages.some(({ direction }) => direction === 'outbound')) return messages;
+    }
   }
 
   return { scanFanslyOndiConversations: joinRunning(scan) };

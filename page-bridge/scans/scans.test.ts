@@ -157,13 +157,13 @@ describe('the scan for bought messages', () => {
 });
 
 describe("the agent's inbox", () => {
-  it('costs one request, and tells who spoke last', async () => {
+  it('costs one request besides new questions, and tells who spoke last', async () => {
     const { inbox, finish, world, ada, sam, chat, addChat, log } = start();
     world.write(chat, sam, 'Hi\n there');
     const kim = addChat('kim');
     world.write(kim, ada, '', { attachments: [{ contentType: 1, contentId: ada.addMedium().id, pos: 0 }] });
     const result = await finish(inbox({ force: false, groupLimit: 100 }));
-    expect(result).toMatchObject({ ok: true, groupsChecked: 2, aggregateGroupsResolved: 2 });
+    expect(result).toMatchObject({ ok: true, groupsChecked: 2, aggregateGroupsResolved: 1 });
     const { conversations } = result as Extract<typeof result, { ok: true }>;
     expect(Object.fromEntries(conversations.map(({ groupId, messages }) => [groupId, messages]))).toEqual({
       [chat.groupId]: [
@@ -176,8 +176,30 @@ describe("the agent's inbox", () => {
       ],
       [kim.groupId]: [expect.objectContaining({ direction: 'outbound', body: '[Media]' })],
     });
-    expect(log.all).toHaveLength(1);
+    expect(log.all).toHaveLength(2);
     expect(await inbox({ force: false, groupLimit: 0 })).toBe(result);
+    log.clear();
+    const again = await finish(inbox({ force: true, groupLimit: 0 }));
+    expect(again).toMatchObject({ conversations: expect.arrayContaining(conversations) });
+    expect(log.all).toHaveLength(1);
+  });
+
+  it('tells all that a fan wrote since the last answer, or nothing yet', async () => {
+    const { inbox, finish, world, ada, sam, chat, faults, clock } = start();
+    world.write(chat, ada, 'Hey', { at: clock.millis() - 30 * minute });
+    const texts = ['im 16', ...Array.from({ length: 20 }, (_, index) => `and ${index}`), 'got a video?'];
+    texts.forEach((text, index) =>
+      world.write(chat, sam, text, { at: clock.millis() - minute + index * 1000 }),
+    );
+    const scan = async () => {
+      const result = (await finish(inbox({ force: true, groupLimit: 100 }))) as any;
+      return result.conversations.flatMap(({ messages }: any) => messages.map(({ body }: any) => body));
+    };
+    const mend = faults.answer('/message', { status: 500 });
+    expect(await scan()).toEqual([]);
+    mend();
+    expect(await scan()).toEqual(['Hey', ...texts]);
+    expect(await scan()).toEqual(['Hey', ...texts]);
   });
 
   it('reads on until yesterday, and reads single chats whose last message is unknown', async () => {

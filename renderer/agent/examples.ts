@@ -98,6 +98,7 @@ const runtime: AgentRuntime = {
     lastSuccessAt: minutesAgo(4),
   },
   settings: workspace.settings,
+  quietHoursActive: false,
   events: [],
   generations: [1900, 2400].map((latencyMs, id) => ({
     id,

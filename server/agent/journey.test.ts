@@ -151,6 +151,67 @@ describe('without a person', () => {
     expect((await chats.workspace()).queue).toMatchObject([{ draft: { action: 'escalate' } }]);
   });
 
+  test('a chat that was left to a person stays theirs until they have written there', async () => {
+    const chats = service.chats();
+    await chats.auto();
+    const fan = await chats.fan(['did you get my gift?', 200]);
+    service.model.next({ body: 'hmm', confidence: 0.5 });
+    expect((await chats.cycle()).actions).toEqual([]);
+    await chats.read(fan, ['hello?', 100]);
+    expect((await chats.cycle()).actions).toEqual([]);
+    expect((await chats.workspace()).queue).toMatchObject([{ draft: { requiresHumanReview: true } }]);
+    await chats.read(fan, ['>i did, thank you', 90], ['yay, how are you?', 70]);
+    expect((await chats.cycle()).actions).toHaveLength(1);
+  });
+
+  test('a message that came in late, behind newer ones, is read before anything goes out', async () => {
+    const chats = service.chats();
+    await chats.auto();
+    const fan = await chats.fan(['how are you?', 20]);
+    expect((await chats.cycle()).actions).toEqual([]);
+    await chats.draft(fan.fanId);
+    await chats.read(fan, ['my mum took my phone', 25]);
+    service.clock.advance(60_000);
+    const calls = service.model.calls().length;
+    expect((await chats.cycle()).actions).toEqual([]);
+    const { actions } = await chats.cycle();
+    expect(service.model.calls().slice(calls)).toMatchObject([
+      { body: { messages: [{ body: 'my mum took my phone' }, { body: 'how are you?' }] } },
+    ]);
+    expect(actions).toMatchObject([{ readMessages: expect.objectContaining({ length: 2 }) }]);
+  });
+
+  test('an offer goes out only at the price in its text, and never with what the fan has', async () => {
+    const { owner, creatorId, ...chats } = service.chats();
+    await chats.auto();
+    const scriptId = chats.script('Lake', 2500);
+    const offer = { body: 'just $25 for you', action: 'offer', scriptId, confidence: 0.95 };
+    const ask = async () => {
+      service.model.next(offer);
+      const { fanId } = await chats.fan(['can i buy a video?', 20]);
+      await chats.draft(fanId);
+      return fanId;
+    };
+    const dear = await ask();
+    service.clock.advance(60_000);
+    service.db.run('UPDATE scripts SET price_cents = 3000 WHERE id = ?', [scriptId]);
+    expect((await chats.cycle()).actions).toEqual([]);
+    expect((await chats.workspace()).queue).toMatchObject([
+      { fanId: dear, draft: { requiresHumanReview: true, reasonCode: 'other_price' } },
+    ]);
+
+    service.db.run('UPDATE scripts SET price_cents = 2500 WHERE id = ?', [scriptId]);
+    const buyer = await ask();
+    service.db.run(
+      `INSERT INTO media_sales (creator_id, fan_id, fansly_media_id, amount_cents, source_hash) VALUES (?, ?, ?, 2500, 'bought')`,
+      [creatorId, buyer, `acc-${creatorId}-Lake-0`],
+    );
+    service.clock.advance(60_000);
+    const { actions } = await chats.cycle();
+    expect(actions.filter(({ fanId }) => fanId === buyer)).toEqual([]);
+    expect(owner.agencyId).toBeGreaterThan(0);
+  });
+
   const stops: [string, (chats: ReturnType<AgentService['chats']>) => Promise<unknown>][] = [
     ['a pause', ({ owner, creatorId }) => owner.post('/api/agent/runtime/pause', { creatorId })],
     ['approval mode', (chats) => chats.settings({ mode: 'approval' })],

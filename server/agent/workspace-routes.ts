@@ -8,6 +8,7 @@ import type { ActionDeps } from './delivery/action.ts';
 import { invalidateLegacyOndiDrafts } from './drafts/policy.ts';
 import { appendOndiRuntimeEvent, ondiRuntimeStateRow, retryEngine } from './runtime/runtime.ts';
 import { runtimeOverview } from './runtime/overview.ts';
+import { ondiQuietHoursState } from './settings/quiet-hours.ts';
 import { saveAgentSettings } from './settings/save-settings.ts';
 import { agentSettingsRow } from './settings/settings.ts';
 import { syncManualVoiceExamples } from './voice/voice-store.ts';
@@ -41,9 +42,11 @@ export function createWorkspaceRoutes(deps: ActionDeps & { scope: AccessScope; a
 
   const runtime: RequestHandler = (request, response) => {
     const { creatorId, agencyId } = requireOneCreator(deps.scope, request, request.query.creatorId);
+    const settings = agentSettingsRow(deps, creatorId, agencyId);
     response.json({
       ...runtimeOverview(deps, creatorId, agencyId),
-      settings: agentSettingsRow(deps, creatorId, agencyId),
+      settings,
+      quietHoursActive: ondiQuietHoursState(settings, clock.millis()).active,
     });
   };
 

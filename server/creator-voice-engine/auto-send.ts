@@ -56,7 +56,9 @@ export interface AutoSendCandidate {
 /** Whether a generated draft may go out without a person. Any reason against it is enough. */
 export function autoSendValidation(input: {
   draft?: AutoSendCandidate;
-  classification?: Partial<ConversationClassification>;
+  classification?: {
+    [Name in keyof ConversationClassification]?: ConversationClassification[Name] | undefined;
+  };
   profile?: Partial<CreatorVoiceProfile>;
   messages?: readonly ConversationMessage[];
   /** What the operator never wants to read in the creator's name. */

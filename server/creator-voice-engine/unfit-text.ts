@@ -16,8 +16,15 @@ const template = patternMatcher(
 );
 const offPlatform = patternMatcher(
   [
-    'snap|snapchat|insta|instagram|telegram|whatsapp|kik|discord|onlyfans|paypal|cash ?app|venmo|swisha?|revolut',
+    'snap|snapchat|insta|instagram|telegram|whatsapp|kik|discord|onlyfans|paypal|cash ?app|venmo|swisha?|revolut|zelle|iban|crypto|bitcoin|(?:bank|wire) ?transfer|banköverföring|gift ?cards?|presentkort',
     String.raw`https?:\S+|www\.\S+|[\w.+-]+@[\w-]+\.\w+|\+?\d(?:[ -]?\d){7,}`,
+  ],
+  'word',
+);
+const meeting = patternMatcher(
+  [
+    String.raw`(?<!(?:nice|good|great|lovely) to )meet(?: up)?(?: (?:you|u|me|irl|there|at|on|in|tonight|tomorrow))|meet ?up|hang out|(?:my|your|ur) (?:place|hotel|apartment)`,
+    'come over|pick (?:you|u|me) up|in real life|irl|träffas|ses (?:på|då|där|ikväll|imorgon)|hem till (?:mig|dig)',
   ],
   'word',
 );
@@ -26,6 +33,7 @@ const rules: [code: string, matcher: Pick<Matcher, 'test'>][] = [
   ['machine_talk', machineTalk],
   ['machine_talk', template],
   ['off_platform', offPlatform],
+  ['meeting', meeting],
 ];
 
 /** Why a draft's text may not go out before a person has read it. */

@@ -70,6 +70,10 @@ export const aiAgentDrafts = table(
     trigger_kind: `TEXT NOT NULL DEFAULT 'inbound'`,
     trigger_event_id: 'INTEGER REFERENCES events(id)',
     trigger_offer_id: 'INTEGER REFERENCES ppv_offers(id)',
+    /** The fan's messages that the draft was written on, by their source hashes. */
+    read_messages: `TEXT NOT NULL DEFAULT '[]'`,
+    /** Since when its message may be in the chat. Until that is known, the chat gets nothing else. */
+    ordered_at: 'TEXT',
   },
   {
     indexes: {

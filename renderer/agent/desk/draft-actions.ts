@@ -1,4 +1,5 @@
 import type { AgentDraft, OndiDeliveryAction } from '../../../shared/agent.ts';
+import { isAbsent } from '../runner/deliveries.ts';
 import { removeFanFromOndiQueue } from './queue.ts';
 import type { DeskCore, DeskDeps } from './core.ts';
 
@@ -37,13 +38,35 @@ export function draftActions(
         () => undefined,
       );
     }
-    const { action } = await ask<{ action: OndiDeliveryAction }>(
-      `/api/agent/drafts/${draft.id}/prepare`,
-      'POST',
-      { body: body.trim() },
-      'Ondi could not prepare delivery',
-    );
-    const delivery = await deliveries.send(action);
+    const prepare = () =>
+      ask<{ action: OndiDeliveryAction }>(
+        `/api/agent/drafts/${draft.id}/prepare`,
+        'POST',
+        { body: body.trim() },
+        'Ondi could not prepare delivery',
+      );
+    let { action } = await prepare();
+    let delivery = await deliveries.send(action);
+    while (action.onlyLook) {
+      // An earlier message may have arrived. Only when it surely hasn't, this one's turn comes.
+      if (delivery === 'sent') {
+        await deliveries.recordOndiDelivery(action.draftId, delivery);
+        throw new Error(
+          say(
+            'An earlier reply has reached this fan after all. Nothing more was sent.',
+            'Ett tidigare svar har nått kunden ändå. Inget mer skickades.',
+          ),
+        );
+      }
+      if (!isAbsent(delivery)) break;
+      await deliveries.recordOndiDelivery(action.draftId, delivery).catch(() => undefined);
+      ({ action } = await prepare());
+      delivery = await deliveries.send(action);
+    }
+    if (isAbsent(delivery)) {
+      await deliveries.recordOndiDelivery(draft.id, delivery).catch(() => undefined);
+      throw new Error('A newer Fansly message arrived. Ondi is preparing a fresh reply instead.');
+    }
     if (delivery !== 'sent') throw new Error(delivery.failed.reason || 'Fansly did not verify delivery');
     set((now) => ({
       ...removeFanFromOndiQueue(now, action.fanId, clock.millis()),

@@ -2,7 +2,7 @@ import type { AgentCycleResult, AgentRuntime, OndiDeliveryAction } from '../../.
 import type { Clock } from '../../../shared/clock.ts';
 import { readObject, textOr, type Service } from '../../shell/data/service.ts';
 import type { Texts } from '../../shell/texts/texts.tsx';
-import { type Deliveries, isRetryableOndiDeliveryFailure } from './deliveries.ts';
+import { type Deliveries, isAbsent, isRetryableOndiDeliveryFailure } from './deliveries.ts';
 import { type SyncOndiOnce, syncGroupLimit } from './inbox-sync.ts';
 import { type Activity, nextCheck, type RuntimeStatuses } from './runtime-status.ts';
 
@@ -151,8 +151,8 @@ export function createCreatorCheck(deps: CheckDeps): CheckCreator {
 
   async function maySend(creatorId: number): Promise<boolean> {
     const response = await service.send(`/api/agent/runtime?creatorId=${creatorId}`);
-    const { settings } = (await readObject(response)) as Partial<AgentRuntime>;
-    return response.ok && settings?.mode === 'auto' && !settings.paused;
+    const { settings, quietHoursActive } = (await readObject(response)) as Partial<AgentRuntime>;
+    return response.ok && settings?.mode === 'auto' && !settings.paused && !quietHoursActive;
   }
 
   async function deliver(creatorId: number, order: OndiDeliveryAction): Promise<void> {
@@ -165,6 +165,12 @@ export function createCreatorCheck(deps: CheckDeps): CheckCreator {
       note('info', `Sending ${kind} to fan ${fanId}`, `Skickar ${slag} till fan ${fanId}`),
     );
     const delivery = await deliveries.send(order);
+    if (isAbsent(delivery)) {
+      tries.delete(draftId);
+      await deliveries.recordOndiDelivery(draftId, delivery).catch(() => undefined);
+      return;
+    }
+    if (order.onlyLook && delivery !== 'sent') return;
     if (delivery !== 'sent' && isRetryableOndiDeliveryFailure(delivery.failed)) {
       const count = (tries.get(draftId) ?? 0) + 1;
       tries.set(draftId, count);

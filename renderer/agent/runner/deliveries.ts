@@ -1,4 +1,4 @@
-import type { DeliveryReport, OndiDeliveryAction } from '../../../shared/agent.ts';
+import { type DeliveryReport, notDelivered, type OndiDeliveryAction } from '../../../shared/agent.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import type { DesktopBridge, PageOperationResult } from '../../../shared/desktop-bridge.ts';
 import { act, type Service } from '../../shell/data/service.ts';
@@ -24,7 +24,6 @@ export function createDeliveries(deps: {
 }): Deliveries {
   const { bridge, service, clock } = deps;
   const taken = new Set<number>();
-  const firstTries = new Map<number, string>();
   const confirmed = new Map<number, Pick<DeliveryReport, 'messageId' | 'sentAt'>>();
 
   return {
@@ -42,13 +41,12 @@ export function createDeliveries(deps: {
       const { draftId } = action;
       if (confirmed.has(draftId)) return 'sent';
       const startedAt = clock.now();
-      if (!firstTries.has(draftId)) firstTries.set(draftId, startedAt);
       const result = await bridge.sendOndiAction!(action);
       if (result.ok !== true) return { failed: result };
       confirmed.set(draftId, {
         messageId: typeof result.messageId === 'string' ? result.messageId : '',
-        // An earlier try had arrived after all.
-        sentAt: result.alreadyDelivered ? firstTries.get(draftId) : startedAt,
+        // An earlier try may have arrived after all.
+        sentAt: typeof result.sentAt === 'string' ? result.sentAt : startedAt,
       });
       return 'sent';
     },
@@ -80,6 +78,10 @@ const passing = [
   'rate_limited',
   'retry_after',
 ];
+
+/** Whether the chat surely lacks the message. Once the service knows, it drafts what fits the chat now. */
+export const isAbsent = (delivery: Delivery): boolean =>
+  delivery !== 'sent' && delivery.failed.reason === notDelivered;
 
 /** Whether the same message may well go out a little later. */
 export function isRetryableOndiDeliveryFailure({

@@ -19,7 +19,8 @@ export interface OndiConversationTempo {
   buyingSignal: boolean;
 }
 
-export type ChatMessage = Pick<MessageRow, 'id' | 'direction' | 'body' | 'created_at'>;
+export type ChatMessage = Pick<MessageRow, 'id' | 'direction' | 'body' | 'created_at'> &
+  Partial<Pick<MessageRow, 'source_hash'>>;
 
 export interface TempoQuestion {
   creatorId: number;
@@ -45,7 +46,7 @@ const buyingSignals = termMatcher(
 export const newestMessages = (db: Reader, fanId: number, limit: number): ChatMessage[] =>
   db
     .all<ChatMessage>(
-      `SELECT id, direction, body, created_at FROM messages WHERE fan_id = ?
+      `SELECT id, direction, body, created_at, source_hash FROM messages WHERE fan_id = ?
        ORDER BY created_at DESC, id DESC LIMIT ?`,
       [fanId, limit],
     )

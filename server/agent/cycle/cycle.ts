@@ -22,6 +22,7 @@ import { agentSettingsRow, ondiContinuousMode } from '../settings/settings.ts';
 import { replyCandidates } from './candidates.ts';
 import { type FoundTrigger, offersToNudge, purchasesToFollowUp } from './commerce.ts';
 import { diagnoseCycle } from './diagnostics.ts';
+import { mayStillGoAlone } from './last-look.ts';
 import { readyDrafts } from './ready-drafts.ts';
 
 const mostActions = 2;
@@ -87,7 +88,7 @@ export function createCycleRoute(
       return;
     }
     const ready = readyDrafts(deps, creatorId, settings, statistics);
-    const actions = sendOrders(ready, agencyId, Math.min(mostActions, left));
+    const actions = sendOrders(ready, settings, agencyId, Math.min(mostActions, left));
     answer(
       { generated: counts.generated, commerceGenerated: commerce.length, actions },
       {
@@ -157,12 +158,18 @@ export function createCycleRoute(
     )!;
   }
 
-  function sendOrders(ready: AiAgentDraftRow[], agencyId: number, limit: number): OndiDeliveryAction[] {
+  function sendOrders(
+    ready: AiAgentDraftRow[],
+    settings: AgentSettings,
+    agencyId: number,
+    limit: number,
+  ): OndiDeliveryAction[] {
     const orders: OndiDeliveryAction[] = [];
     for (const draft of ready) {
       if (orders.length === limit) break;
       // One message at a time: whether the next one still fits is seen in the next pass.
       if (orders.some(({ fanId }) => fanId === draft.fan_id)) continue;
+      if (!mayStillGoAlone(deps, draft, settings)) continue;
       try {
         orders.push(ondiDeliveryPayload(deps, draft, agencyId));
       } catch (error) {

@@ -2,12 +2,16 @@ import type { OndiDeliveryAction } from '../../../shared/agent.ts';
 import type { Clock } from '../../base/clock.ts';
 import { refuse } from '../../base/errors.ts';
 import type { WorkspaceSync } from '../../base/ports.ts';
-import type { Writer } from '../../store/database.ts';
+import type { Reader, Writer } from '../../store/database.ts';
 import type { AiAgentDraftRow, FanRow } from '../../store/rows.ts';
 import { requirePilot } from '../access.ts';
 import { holdIfMinor } from '../drafts/age-hold.ts';
 import { formatAgentDraft } from '../drafts/drafts.ts';
-import { rejectOndiDraftForPolicy } from '../drafts/policy.ts';
+import { rejectDraft, rejectOndiDraftForPolicy } from '../drafts/policy.ts';
+import { fanslyIdsOf } from '../drafts/read-messages.ts';
+import { noteOrder, unprovenDraft } from '../drafts/unproven.ts';
+import { paidMedia } from '../offers/catalog.ts';
+import { ondiMediaKey, unavailableOndiMediaKeys } from '../offers/media-keys.ts';
 import { ondiResolvedOffer } from '../offers/resolved-offer.ts';
 import type { SettingsDeps } from '../settings/settings.ts';
 
@@ -20,49 +24,78 @@ export interface ActionDeps {
 
 /**
  * The order to send a draft. Every message of the agent passes here, and whatever speaks against it is checked once
- * more; each refusal says why.
+ * more; each refusal says why. While an earlier message of the chat is unproven, the order is to look for that one.
  */
 export function ondiDeliveryPayload(
   deps: ActionDeps,
   draft: AiAgentDraftRow,
   agencyId: number,
 ): OndiDeliveryAction {
-  const { db } = deps;
+  const { db, clock } = deps;
   requirePilot(deps, draft.creator_id, agencyId);
+  const unproven = unprovenDraft(db, draft.fan_id);
+  if (unproven && unproven.id !== draft.id) return orderToLook(db, unproven);
   const { action } = formatAgentDraft(draft);
   if (action !== 'reply' && action !== 'offer') {
     refuse(409, 'Ondi leaves this conversation to a person. Answer it in Fansly.');
   }
-  if (rejectOndiDraftForPolicy(deps, draft, agencyId)) {
+  const refuseOutdated = () => {
     deps.workspaceSync.queueDesktopStateSync(agencyId);
     refuse(409, 'Ondi replaced an outdated PPV draft. Sync once to generate the corrected offer.');
-  }
-  const fan = db.get<FanRow>(
-    `SELECT f.* FROM fans f JOIN creators c ON c.id = f.creator_id WHERE f.id = ? AND c.agency_id = ?`,
-    [draft.fan_id, agencyId],
-  );
-  if (fan && holdIfMinor(deps, fan, agencyId)) {
+  };
+  if (rejectOndiDraftForPolicy(deps, draft)) refuseOutdated();
+  const fan = findFan(db, draft);
+  if (holdIfMinor(deps, fan, agencyId)) {
     refuse(409, 'This fan has told an age under 18. Ondi does not write to them.');
   }
-  if (!fan?.platform_group_id) refuse(409, 'Ondi needs one more Fansly sync before this reply can be sent');
   const offer = ondiResolvedOffer(db, draft, agencyId);
   if (action === 'offer' && !offer) {
     refuse(409, 'Ondi could not verify the PPV media and price for this offer');
   }
+  const taken = unavailableOndiMediaKeys(deps, draft.creator_id, draft.fan_id);
+  if (offer && paidMedia(offer.mediaItems).some((item) => taken.has(ondiMediaKey(item)))) {
+    rejectDraft(deps, draft, 'media_unavailable');
+    refuseOutdated();
+  }
+  noteOrder(db, draft.id, clock.now());
   return {
-    draftId: draft.id,
-    creatorId: draft.creator_id,
-    fanId: draft.fan_id,
-    groupId: fan.platform_group_id,
-    platformFanId: fan.platform_fan_id,
-    text: draft.body,
-    action,
-    triggerKind: formatAgentDraft(draft).triggerKind,
-    triggerEventId: draft.trigger_event_id || null,
-    triggerOfferId: draft.trigger_offer_id || null,
+    ...orderFor(draft, fan),
     scriptId: offer?.scriptId ?? null,
     priceCents: offer?.priceCents ?? 0,
     mediaItems: (offer?.mediaItems ?? []) as OndiDeliveryAction['mediaItems'],
     customMix: offer?.isCustomMix ?? false,
   };
 }
+
+/** Whether this draft's message has arrived after all. */
+export const orderToLook = (db: Reader, draft: AiAgentDraftRow): OndiDeliveryAction => ({
+  ...orderFor(draft, findFan(db, draft)),
+  onlyLook: true,
+});
+
+function orderFor(draft: AiAgentDraftRow, fan: FanRow): OndiDeliveryAction {
+  const { triggerKind, action } = formatAgentDraft(draft);
+  return {
+    draftId: draft.id,
+    creatorId: draft.creator_id,
+    fanId: draft.fan_id,
+    groupId:
+      fan.platform_group_id ?? refuse(409, 'Ondi needs one more Fansly sync before this reply can be sent'),
+    platformFanId: fan.platform_fan_id,
+    text: draft.body,
+    action: action === 'offer' ? 'offer' : 'reply',
+    triggerKind,
+    triggerEventId: draft.trigger_event_id || null,
+    triggerOfferId: draft.trigger_offer_id || null,
+    scriptId: null,
+    priceCents: 0,
+    mediaItems: [],
+    customMix: false,
+    readMessages: fanslyIdsOf(draft),
+    orderedAt: draft.ordered_at ?? '',
+    onlyLook: false,
+  };
+}
+
+const findFan = (db: Reader, draft: AiAgentDraftRow): FanRow =>
+  db.get<FanRow>('SELECT * FROM fans WHERE id = ?', [draft.fan_id])!;

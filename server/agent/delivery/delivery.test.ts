@@ -52,6 +52,46 @@ describe('a draft that a person sends', () => {
   });
 });
 
+describe('while a message may have reached the fan', () => {
+  test('a new wording only has it looked for; once it surely is absent, the new one goes out', async () => {
+    const { owner, ...chats } = service.chats();
+    const { fanId } = await chats.fan(['hey', 60]);
+    const { id, body } = (await chats.draft(fanId)).body.draft;
+    const prepare = async (draftId: number, text?: string) =>
+      (await owner.post(`/api/agent/drafts/${draftId}/prepare`, { body: text })).body.action;
+    expect(await prepare(id)).toMatchObject({ orderedAt: '', onlyLook: false });
+    const earlier = { draftId: id, text: body, orderedAt: service.clock.now(), onlyLook: true };
+    service.clock.advance(1000);
+    expect(await prepare(id, 'other words')).toMatchObject(earlier);
+    expect(await prepare(id)).toMatchObject({ ...earlier, onlyLook: false });
+
+    const rewritten = (await chats.draft(fanId, true)).body.draft;
+    expect(await prepare(rewritten.id, 'other words')).toMatchObject(earlier);
+    await owner.post(`/api/agent/drafts/${id}/delivery`, { ok: false, error: 'message_not_delivered' });
+    expect(await prepare(rewritten.id, 'other words')).toMatchObject({
+      text: 'other words',
+      onlyLook: false,
+    });
+  });
+
+  test('the agent writes nothing else there, and books it when it shows', async () => {
+    const { owner, ...chats } = service.chats();
+    await chats.auto();
+    const scriptId = chats.script('Lake', 2500);
+    const fan = await chats.fan(['can i buy a video?', 100]);
+    service.model.next({ body: 'for you', action: 'offer', scriptId, confidence: 0.95 });
+    const [first] = (await chats.cycle()).actions;
+    expect(first).toMatchObject({ text: 'for you', onlyLook: false });
+    await chats.read(fan, ['hello?', 20]);
+    service.clock.advance(60_000);
+    await chats.cycle();
+    expect((await chats.cycle()).actions).toMatchObject([{ draftId: first!.draftId, onlyLook: true }]);
+    await owner.post(`/api/agent/drafts/${first!.draftId}/delivery`, { ok: true, sentAt: chats.ago(150) });
+    expect(service.db.all('SELECT status FROM ppv_offers WHERE fan_id = ?', [fan.fanId])).toHaveLength(1);
+    expect((await chats.cycle()).actions).toMatchObject([{ action: 'reply', onlyLook: false }]);
+  });
+});
+
 test('an offer whose report got lost is booked when Fansly shows its message', async () => {
   const chats = service.chats();
   const scriptId = chats.script('Lake', 2500);

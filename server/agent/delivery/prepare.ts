@@ -9,9 +9,11 @@ import type { AiAgentDraftRow, MessageRow } from '../../store/rows.ts';
 import { requirePilot } from '../access.ts';
 import { isAgeHold } from '../drafts/age-hold.ts';
 import { findDraft } from '../drafts/drafts.ts';
-import { rejectOndiDraftForPolicy } from '../drafts/policy.ts';
+import { newerMessageCode, newerMessageReason } from '../drafts/doubts.ts';
+import { hasUnreadMessages } from '../drafts/read-messages.ts';
+import { rejectDraft, rejectOndiDraftForPolicy } from '../drafts/policy.ts';
 import { agentSettingsRow } from '../settings/settings.ts';
-import { type ActionDeps, ondiDeliveryPayload } from './action.ts';
+import { type ActionDeps, ondiDeliveryPayload, orderToLook } from './action.ts';
 
 /** The draft of a request's path, when the member may work for its creator. */
 export function requireDraft(
@@ -24,6 +26,8 @@ export function requireDraft(
   return draft;
 }
 
+const isEdit = (draft: AiAgentDraftRow, body: string): boolean => body !== '' && body !== draft.body.trim();
+
 /** A person sends a draft, with their own changes. It must still answer the fan's newest message. */
 export function createPrepareRoute(deps: ActionDeps & { scope: AccessScope }): RequestHandler {
   const { db, clock, workspaceSync } = deps;
@@ -35,18 +39,24 @@ export function createPrepareRoute(deps: ActionDeps & { scope: AccessScope }): R
     if (draft.action === 'wait' || draft.action === 'escalate' || isAgeHold(draft)) {
       refuse(409, 'Ondi leaves this conversation to a person. Answer it in Fansly.');
     }
-    if (rejectOndiDraftForPolicy(deps, draft, agencyId)) {
+    if (rejectOndiDraftForPolicy(deps, draft)) {
       workspaceSync.queueDesktopStateSync(agencyId);
       refuse(409, 'Ondi replaced this outdated PPV draft. Sync once to generate the corrected offer.');
     }
-    const approved = withEdit(draft, clean(recordOf(request.body).body, 2000));
+    const body = clean(recordOf(request.body).body, 2000);
+    if (draft.ordered_at && isEdit(draft, body)) {
+      // The fan may have the earlier wording already.
+      response.json({ ok: true, action: orderToLook(db, draft) });
+      return;
+    }
+    const approved = withEdit(draft, body);
     const source = newestMessage(draft.fan_id);
-    if (source?.id !== draft.source_message_id || source.direction !== 'inbound') {
-      db.run(
-        `UPDATE ai_agent_drafts SET status = 'rejected', requires_human_review = 1, reason = ?, updated_at = ?
-         WHERE id = ? AND status = 'pending'`,
-        ['A newer Fansly message arrived before this reply was sent.', clock.now(), draft.id],
-      );
+    if (
+      source?.id !== draft.source_message_id ||
+      source.direction !== 'inbound' ||
+      hasUnreadMessages(db, draft)
+    ) {
+      rejectDraft(deps, draft, newerMessageCode, newerMessageReason);
       workspaceSync.queueDesktopStateSync(agencyId);
       refuse(409, 'A newer Fansly message arrived. Ondi is preparing a fresh reply instead.');
     }
@@ -60,7 +70,7 @@ export function createPrepareRoute(deps: ActionDeps & { scope: AccessScope }): R
 
   /** An edit is the review that the draft may have waited for. */
   function withEdit(draft: AiAgentDraftRow, body: string): AiAgentDraftRow {
-    if (!body || body === draft.body.trim()) return draft;
+    if (!isEdit(draft, body)) return draft;
     const edited = db.get<AiAgentDraftRow>(
       `UPDATE ai_agent_drafts SET body = ?, requires_human_review = 0, reason_code = 'human_edited', updated_at = ?
        WHERE id = ? RETURNING *`,

@@ -6,14 +6,14 @@ import { recordDelivery } from './record.ts';
 const windowMs = 30 * 60_000;
 const draftsLookedAt = 12;
 
-/** Waiting drafts, each with the time of the message, purchase or offer that it answers. */
+/** Drafts that wait or may have been sent, each with the time of the message, purchase or offer that it answers. */
 const waitingDrafts = `
   FROM ai_agent_drafts d
   LEFT JOIN messages m ON m.id = d.source_message_id AND m.direction = 'inbound'
   LEFT JOIN events e ON e.id = d.trigger_event_id
   LEFT JOIN ppv_offers o ON o.id = d.trigger_offer_id
-  WHERE d.status = 'pending'`;
-const askedAt = 'COALESCE(m.created_at, e.created_at, o.sent_at)';
+  WHERE (d.status = 'pending' OR d.status = 'rejected' AND d.ordered_at IS NOT NULL)`;
+const askedAt = 'COALESCE(m.created_at, e.created_at, o.sent_at, d.ordered_at)';
 
 /** Fansly may change the white space of a text on its way. */
 export const normalizeOndiDeliveryBody = (text: string): string => text.replaceAll(/\s+/g, ' ').trim();

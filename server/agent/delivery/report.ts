@@ -1,10 +1,13 @@
 import type { RequestHandler } from 'express';
+import { notDelivered } from '../../../shared/agent.ts';
 import type { Audit } from '../../auth/audit.ts';
 import type { AccessScope } from '../../auth/scope.ts';
 import { parseInstant, readInstant } from '../../base/clock.ts';
+import { refuse } from '../../base/errors.ts';
 import { recordOf, toText } from '../../base/values.ts';
 import type { AiAgentDraftRow } from '../../store/rows.ts';
 import { requirePilot } from '../access.ts';
+import { noteAbsence } from '../drafts/unproven.ts';
 import { findDraft, formatAgentDraft } from '../drafts/drafts.ts';
 import type { ActionDeps } from './action.ts';
 import { requireDraft } from './prepare.ts';
@@ -23,6 +26,10 @@ export function createDeliveryRoute(deps: ActionDeps & { scope: AccessScope; aud
     }
     const report = recordOf(request.body);
     if (report.ok !== true) {
+      if (report.error === notDelivered) {
+        noteAbsence(db, draft.id);
+        refuse(409, 'Fansly did not verify delivery');
+      }
       db.run(
         `UPDATE ai_agent_drafts SET status = 'pending', requires_human_review = 1, delivery_error = ?, updated_at = ?
          WHERE id = ?`,

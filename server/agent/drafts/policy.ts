@@ -41,15 +41,23 @@ export function ondiDraftPolicyViolation(draft: PolicyDraft | null | undefined):
 export function rejectOndiDraftForPolicy(
   { db, clock }: { db: Writer; clock: Clock },
   draft: AiAgentDraftRow,
-  agencyId: number,
 ): boolean {
   const violation = ondiDraftPolicyViolation(draft);
-  if (!violation) return false;
+  return violation !== '' && rejectDraft({ db, clock }, draft, violation);
+}
+
+/** Sets a waiting draft aside, so that its chat is drafted anew; tells whether it did. */
+export function rejectDraft(
+  { db, clock }: { db: Writer; clock: Clock },
+  draft: AiAgentDraftRow,
+  code: string,
+  reason = 'Replaced after Ondi conversation and PPV policy update.',
+): boolean {
   const { changes } = db.run(
     `UPDATE ai_agent_drafts SET status = 'rejected', requires_human_review = 1, reason_code = ?, reason = ?,
        updated_at = ?
-     WHERE id = ? AND agency_id = ? AND status = 'pending'`,
-    [violation, 'Replaced after Ondi conversation and PPV policy update.', clock.now(), draft.id, agencyId],
+     WHERE id = ? AND status = 'pending'`,
+    [code, reason, clock.now(), draft.id],
   );
   return changes > 0;
 }
@@ -69,6 +77,6 @@ export function invalidateLegacyOndiDrafts(
 ): void {
   const broken = doubtfulDrafts(deps.db, deps.clock, creatorId, agencyId).filter(ondiDraftPolicyViolation);
   if (!broken.length) return;
-  deps.db.transaction(() => broken.forEach((draft) => rejectOndiDraftForPolicy(deps, draft, agencyId)));
+  deps.db.transaction(() => broken.forEach((draft) => rejectOndiDraftForPolicy(deps, draft)));
   deps.workspaceSync.queueDesktopStateSync(agencyId);
 }

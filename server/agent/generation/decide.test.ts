@@ -33,8 +33,8 @@ function decide({
     offerable: offerable.map(entry),
     profile: DEFAULT_CREATOR_VOICE_PROFILE,
     messages: [{ direction: 'inbound', body: message }],
-    sourceBody: message,
-    settings: { forbiddenVoicePhrases: ['sweetie'] },
+    isPersonDue: false,
+    settings: { forbiddenVoicePhrases: ['sweetie'], personaAge: '', personaLocation: '' },
   });
   return [action, offer?.id ?? null, requiresHumanReview ? 'review' : 'free'];
 }
@@ -93,7 +93,39 @@ test.each<[string, Case, ReturnType<typeof decide>]>([
   ['a reply to "no thanks"', { message: 'no thanks' }, ['reply', null, 'review']],
   ['a reply to "sluta"', { message: 'sluta' }, ['reply', null, 'review']],
   ['a reply to a no among other words', { message: 'no im at work, you?' }, ['reply', null, 'free']],
-  ['a doubt about its own reply', { says: { requiresHumanReview: true } }, ['reply', null, 'free']],
+  ['a doubt about its own reply', { says: { requiresHumanReview: true } }, ['reply', null, 'review']],
+  [
+    'the same at a risk that it calls low',
+    { says: { requiresHumanReview: true, riskLevel: 'low' } },
+    ['reply', null, 'free'],
+  ],
+  [
+    'an offer at a risk that only it sees',
+    { says: { riskLevel: 'High', action: 'offer' }, cadence: due },
+    ['escalate', null, 'review'],
+  ],
+  [
+    'to follow up a purchase at such a risk',
+    { trigger: 'purchase_followup', says: { riskLevel: 'critical' } },
+    ['escalate', null, 'review'],
+  ],
+  [
+    'to nudge at such a risk',
+    { trigger: 'offer_nudge', says: { riskLevel: 'high' } },
+    ['escalate', null, 'review'],
+  ],
+  [
+    'low risk to a fan who is 16',
+    { message: 'im 16', says: { riskLevel: 'low' } },
+    ['escalate', null, 'review'],
+  ],
+  ['the offer’s own price', { says: { action: 'offer', body: 'only $10 for 2 vids' } }, ['offer', 7, 'free']],
+  ['another price', { says: { action: 'offer', body: 'only 9 for you' } }, ['offer', 7, 'review']],
+  ['another price in words', { says: { action: 'offer', body: 'five bucks babe' } }, ['offer', 7, 'review']],
+  ['to meet', { says: { body: 'sure, lets meet up tonight' } }, ['reply', null, 'review']],
+  ['an invented age', { says: { body: 'im 23 hihi' } }, ['reply', null, 'review']],
+  ['something to "where do you live?"', { message: 'where do you live?' }, ['reply', null, 'review']],
+  ['something to "hur gammal är du?"', { message: 'hur gammal är du?' }, ['reply', null, 'review']],
   ['an unsure reply', { says: { confidence: 0.85 } }, ['reply', null, 'review']],
   ['no text', { says: { body: '' }, cadence: due }, ['offer', 7, 'review']],
   ['a phrase that the operator forbids', { says: { body: 'hey sweetie' } }, ['reply', null, 'review']],

@@ -8,13 +8,13 @@ import type {
 import { type JsonObject, recordOf, toNullableInt, toNumber, toText } from '../../base/values.ts';
 import { type AutoSendVerdict, autoSendValidation } from '../../creator-voice-engine/auto-send.ts';
 import type { ConversationClassification } from '../../creator-voice-engine/classify.ts';
-import type { ConversationMessage } from '../../creator-voice-engine/text.ts';
 import { isAgeHold } from '../drafts/age-hold.ts';
+import { type DoubtfulChat, doubtsAbout } from '../drafts/doubts.ts';
 import type { OndiSalesCadence } from '../offers/cadence.ts';
 import type { OndiCatalogScript } from '../offers/catalog.ts';
-import { isPlainRefusal } from '../offers/refusals.ts';
+import { namesOtherPrice } from '../offers/named-price.ts';
 
-export interface DecisionInput {
+export interface DecisionInput extends Omit<DoubtfulChat, 'settings'> {
   /** The cloud's answer. Any of it may be missing or nonsense. */
   answer: JsonObject;
   trigger: DraftTrigger;
@@ -22,10 +22,7 @@ export interface DecisionInput {
   cadence: Pick<OndiSalesCadence, 'preferOfferNow' | 'canOffer' | 'openRecentOffer' | 'refusal'>;
   offerable: readonly OndiCatalogScript[];
   profile: CreatorVoiceProfile;
-  messages: readonly ConversationMessage[];
-  /** The fan's message that is answered. */
-  sourceBody: string;
-  settings: Pick<AgentSettings, 'forbiddenVoicePhrases'>;
+  settings: Pick<AgentSettings, 'forbiddenVoicePhrases' | 'personaAge' | 'personaLocation'>;
 }
 
 /** A draft as it will be stored, but for whom and what it answers. */
@@ -50,45 +47,63 @@ export interface Decision extends Pick<
 
 const actions: readonly DraftAction[] = ['reply', 'offer', 'wait', 'escalate'];
 
-/** Turns the model's proposal into what the agent does. Our own rules have the last word. */
+/**
+ * The more cautious of two readings of the chat: ours and the model's. None when the model asks for a review and
+ * doesn't call the risk low.
+ */
+function riskOf({ riskLevel: ours }: ConversationClassification, draft: JsonObject) {
+  const told = toText(draft.riskLevel).trim().toLowerCase();
+  if (ours === 'critical' || told === 'critical') return 'critical';
+  if (ours === 'high' || told === 'high') return 'high';
+  return draft.requiresHumanReview && told !== 'low' ? undefined : 'low';
+}
+
+/** Turns the model's proposal into what the agent does. */
 export function decideDraft(input: DecisionInput): Decision {
   const { answer, classification, profile, messages } = input;
   const draft = recordOf(answer.draft);
   const body = toText(draft.body).trim();
-  const { action, offer, offerBlocked } = chooseAction(input, draft);
-  const isRefused = isPlainRefusal(input.sourceBody);
+  const riskLevel = riskOf(classification, draft);
+  const { action, offer, offerBlocked } = chooseAction(input, draft, riskLevel);
   const verdict = autoSendValidation({
     draft: { body, confidence: draft.confidence, requiresHumanReview: draft.requiresHumanReview !== false },
-    classification,
+    classification: { ...classification, riskLevel },
     profile,
     messages,
     forbiddenPhrases: input.settings.forbiddenVoicePhrases,
   });
+  const doubts = [
+    ...verdict.reasons,
+    ...doubtsAbout(input, body),
+    ...(offer && namesOtherPrice(body, offer.price_cents) ? ['other_price'] : []),
+  ];
   return {
     action,
     offer,
-    requiresHumanReview: action === 'escalate' || offerBlocked || isRefused || !verdict.safe,
+    requiresHumanReview: action === 'escalate' || offerBlocked || doubts.length > 0,
     verdict,
     body: body.slice(0, 2000),
     intent: action === 'offer' || draft.intent === 'buying' ? 'buying' : 'conversation',
     confidence: Math.min(1, Math.max(0, toNumber(draft.confidence))),
     reason: toText(draft.reason).slice(0, 500),
-    reasonCode: (toText(draft.reasonCode) || verdict.reasons[0] || (isRefused ? 'refusal' : '')).slice(0, 80),
+    reasonCode: (toText(draft.reasonCode) || doubts[0] || '').slice(0, 80),
     language: (toText(draft.language) || classification.language).slice(0, 12),
     tone: (toText(draft.tone) || classification.tone).slice(0, 40),
-    riskLevel: classification.riskLevel,
+    riskLevel: riskLevel ?? classification.riskLevel,
     model: (toText(draft.model) || toText(answer.model)).slice(0, 80),
   };
 }
 
 function chooseAction(
-  { trigger, classification, cadence, offerable }: DecisionInput,
+  { trigger, cadence, offerable }: DecisionInput,
   draft: JsonObject,
+  riskLevel: ReturnType<typeof riskOf>,
 ): { action: DraftAction; offer: OndiCatalogScript | null; offerBlocked: boolean } {
   const plain = (action: DraftAction, offerBlocked = false) => ({ action, offer: null, offerBlocked });
   const proposed = actions.find((action) => action === draft.action) ?? 'reply';
   const seesMinor = isAgeHold({ reason_code: toText(draft.reasonCode) });
-  if (classification.riskLevel !== 'low' || proposed === 'escalate' || seesMinor) return plain('escalate');
+  if (riskLevel === 'critical' || riskLevel === 'high' || proposed === 'escalate' || seesMinor)
+    return plain('escalate');
   // A nudge is about an offer, and this fan wants to hear of none.
   if (trigger === 'offer_nudge') return plain(cadence.refusal ? 'wait' : 'reply');
 

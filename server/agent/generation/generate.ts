@@ -85,7 +85,6 @@ export function createDraftGenerator(deps: {
       answer,
       trigger: occasion.kind,
       messages: occasion.messages,
-      sourceBody: occasion.source.body,
     });
     const row = storeGeneratedDraft(deps, context, decision, answer);
     return finish(row, 'ondi.draft.generated', { action: row.action });

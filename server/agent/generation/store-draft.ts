@@ -3,6 +3,9 @@ import type { Clock } from '../../base/clock.ts';
 import { toNumber, recordOf, type JsonObject } from '../../base/values.ts';
 import type { Writer } from '../../store/database.ts';
 import type { AiAgentDraftRow } from '../../store/rows.ts';
+import { doubtsAbout } from '../drafts/doubts.ts';
+import { readMessages } from '../drafts/read-messages.ts';
+import { standAside } from '../drafts/unproven.ts';
 import { validationRecord } from '../offers/custom-mix-record.ts';
 import { recordOndiGenerationSuccess } from '../runtime/runtime.ts';
 import type { Decision } from './decide.ts';
@@ -24,15 +27,16 @@ function replaceDraft(
   const { fan, occasion } = context;
   const existing = existingDraft(db, fan.id, occasion);
   if (existing?.status === 'sent') return { row: existing, stored: false };
-  if (existing) db.run('DELETE FROM ai_agent_drafts WHERE id = ?', [existing.id]);
+  if (existing?.ordered_at) standAside(db, existing.id);
+  else if (existing) db.run('DELETE FROM ai_agent_drafts WHERE id = ?', [existing.id]);
   const row = db.get<AiAgentDraftRow>(
     `INSERT INTO ai_agent_drafts (agency_id, creator_id, fan_id, body, intent, confidence, reason, source_message_id,
        action, script_id, requires_human_review, language, tone, risk_level, reason_code, model,
-       voice_profile_version, generation_latency_ms, trigger_kind, trigger_event_id, trigger_offer_id, created_at,
-       updated_at)
+       voice_profile_version, generation_latency_ms, trigger_kind, trigger_event_id, trigger_offer_id, read_messages,
+       created_at, updated_at)
      VALUES (@agencyId, @creatorId, @fanId, @body, @intent, @confidence, @reason, @sourceMessageId, @action, @scriptId,
        @requiresHumanReview, @language, @tone, @riskLevel, @reasonCode, @model, @version, @generationLatencyMs, @kind,
-       @eventId, @offerId, @now, @now)
+       @eventId, @offerId, @read, @now, @now)
      RETURNING *`,
     {
       ...draft,
@@ -44,6 +48,7 @@ function replaceDraft(
       sourceMessageId: occasion.sourceMessageId,
       eventId: occasion.eventId,
       offerId: occasion.offerId,
+      read: JSON.stringify(readMessages(occasion.messages)),
       now: clock.now(),
     },
   )!;
@@ -99,12 +104,15 @@ const soldOut = {
 /** After a purchase by a fan who has everything, the agent says so without asking the cloud. */
 export function storeSoldOutReply(deps: StoreDeps, context: DraftContext): AiAgentDraftRow {
   const { language, tone, riskLevel } = context.classification;
-  const needsPerson = riskLevel !== 'low';
+  const body = language === 'en' ? soldOut.en : soldOut.sv;
+  // No model reads this chat, so our own doubts count all the more.
+  const needsPerson =
+    riskLevel !== 'low' || doubtsAbout({ ...context, messages: context.occasion.messages }, body).length > 0;
   const mayWrite = context.cadence.refusal ? 'wait' : 'reply';
   return deps.db.transaction(
     () =>
       replaceDraft(deps, context, {
-        body: language === 'en' ? soldOut.en : soldOut.sv,
+        body,
         intent: 'conversation',
         action: needsPerson ? 'escalate' : mayWrite,
         scriptId: null,

@@ -10,7 +10,7 @@ export function runtimeOverview(
   { db, clock }: { db: Reader; clock: Clock },
   creatorId: number,
   agencyId: number,
-): Omit<AgentRuntime, 'settings'> {
+): Pick<AgentRuntime, 'state' | 'events' | 'generations'> {
   const state = ondiRuntimeStateRow(db, creatorId, agencyId);
   const newest = <Row>(table: string, limit: number) =>
     db.all<Row>(
