@@ -6,7 +6,7 @@ import { localTime } from '../shell/format.ts';
 import { type Texts, useTexts } from '../shell/texts/texts.tsx';
 import { IconChevronDown, IconChevronUp } from '../shell/ui/icons.ts';
 import type { Desk } from './desk/desk.ts';
-import { type DeskState, settingsOf } from './desk/state.ts';
+import { type DeskState, isUsed, settingsOf } from './desk/state.ts';
 import styles from './live-status.module.css';
 import type { OndiRuntimeStatus, Phase } from './runner/runtime-status.ts';
 import { describeOndiRuntimeError, formatRelativeAge } from './texts.ts';
@@ -52,7 +52,11 @@ export function LiveStatus({ desk, status, now, openDiagnostics }: LiveStatusPro
   const isResting = engine.status === 'backoff';
   const restsUntil = Date.parse(engine.backoffUntil ?? engine.retryAt ?? '');
   const countdown = Math.max(0, Math.ceil((restsUntil - now) / 1000)) || 0;
+  const engineWord = isResting
+    ? say(`Retry in ${countdown}s`, `Försök om ${countdown}s`)
+    : say('Ready', 'Redo');
   const [english, swedish, tone] = phases[status?.phase ?? 'starting'];
+  const isWorking = isUsed(state);
   const isDisconnected = status?.sync.ok === false;
   const waiting = status?.diagnostics.latestInbound ?? status?.sync.needsReply ?? state.metrics.needsReply;
   const LogIcon = isLogOpen ? IconChevronUp : IconChevronDown;
@@ -73,10 +77,10 @@ export function LiveStatus({ desk, status, now, openDiagnostics }: LiveStatusPro
         </div>
         <dl className={styles.facts}>
           <Fact label="Fansly" warns={isDisconnected}>
-            {isDisconnected ? say('Error', 'Fel') : say('Connected', 'Ansluten')}
+            {isWorking ? (isDisconnected ? say('Error', 'Fel') : say('Connected', 'Ansluten')) : '—'}
           </Fact>
           <Fact label={say('AI engine', 'AI-motor')} warns={isResting}>
-            {isResting ? say(`Retry in ${countdown}s`, `Försök om ${countdown}s`) : say('Ready', 'Redo')}
+            {isWorking ? engineWord : '—'}
           </Fact>
           <Fact label={say('in reply queue', 'i svarskö')}>{waiting}</Fact>
           <Fact label={say('delivery', 'leverans')} warns={settings.paused || settings.mode === 'shadow'}>

@@ -7,11 +7,11 @@ import { IconCheck, IconSearch } from '../shell/ui/icons.ts';
 import { Panel } from '../shell/ui/panel.tsx';
 import type { Desk } from './desk/desk.ts';
 import { filterQueue, type QueueFilter } from './desk/queue.ts';
-import { settingsOf } from './desk/state.ts';
+import { isUsed, settingsOf } from './desk/state.ts';
 import { DraftReview } from './draft-review.tsx';
 import { modeWord } from './live-status.tsx';
 import styles from './live-tab.module.css';
-import { formatRelativeAge } from './texts.ts';
+import { describeOndiRuntimeError, formatRelativeAge } from './texts.ts';
 
 const filters: Record<QueueFilter, readonly [english: string, swedish: string]> = {
   all: ['All', 'Alla'],
@@ -23,7 +23,9 @@ const filters: Record<QueueFilter, readonly [english: string, swedish: string]> 
 /** Who waits for an answer, and what the agent would say. */
 export function LiveTab({ desk, now }: { desk: Desk; now: number }) {
   const { say } = useTexts();
-  const { queue, selectedFanId } = useStore(desk.state);
+  const state = useStore(desk.state);
+  const { queue, selectedFanId } = state;
+  const notUsed = !isUsed(state) && describeOndiRuntimeError('ondi_creator_not_allowed', say);
   const [filter, setFilter] = useState<QueueFilter>('all');
   const [search, setSearch] = useState('');
   const listed = filterQueue(queue, filter, search);
@@ -63,7 +65,7 @@ export function LiveTab({ desk, now }: { desk: Desk; now: number }) {
               </li>
             ))}
           </ul>
-          {!listed.length && (
+          {!listed.length && !notUsed && (
             <p className={styles.clear}>
               <IconCheck size={20} aria-hidden="true" />
               {say(
@@ -78,12 +80,13 @@ export function LiveTab({ desk, now }: { desk: Desk; now: number }) {
             <DraftReview key={shown.fanId} desk={desk} item={shown} />
           ) : (
             <div className={styles.nothing}>
-              <h2>{say('Nothing needs a reply', 'Inget väntar på svar')}</h2>
+              <h2>{notUsed || say('Nothing needs a reply', 'Inget väntar på svar')}</h2>
               <p>
-                {say(
-                  'Ondi fills this queue from verified Fansly sync.',
-                  'Ondi fyller kön från verifierad Fansly-synk.',
-                )}
+                {!notUsed &&
+                  say(
+                    'Ondi fills this queue from verified Fansly sync.',
+                    'Ondi fyller kön från verifierad Fansly-synk.',
+                  )}
               </p>
             </div>
           )}

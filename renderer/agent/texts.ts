@@ -14,6 +14,11 @@ const runtimeErrors: [terms: string[], english: string, swedish: string][] = [
     'Fansly-sessionen behöver anslutas igen för den här modellen.',
   ],
   [
+    ['ondi_creator_not_allowed'],
+    "Ondi isn't used for this creator.",
+    'Ondi används inte för den här modellen.',
+  ],
+  [
     ['cloud', 'workspace'],
     'Dovra Cloud is temporarily unavailable. No unverified local data is being used.',
     'Dovra Cloud är tillfälligt otillgängligt. Ingen overifierad lokal data används.',

@@ -51,6 +51,10 @@ export const emptyDesk: DeskState = {
   success: '',
 };
 
+/** False for a creator that the agent doesn't work for. Then there is no queue, and no engine at work. */
+export const isUsed = ({ runtime }: Pick<DeskState, 'runtime'>): boolean =>
+  runtime?.settings?.autoPilotAllowed !== false;
+
 export const settingsOf = ({ settings, settingsEdits }: DeskState): AgentSettings => ({
   ...settings,
   ...settingsEdits,

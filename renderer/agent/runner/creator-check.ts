@@ -36,8 +36,9 @@ export function createCreatorCheck(deps: CheckDeps): CheckCreator {
     const isSynced = !readsInbox || (await readInbox(creatorId));
     const cycle = await askForCycle(creatorId);
     if (cycle === 'failed') return cycle;
-    const orders = cycle === 'not used' ? [] : cycle.actions;
-    for (const [index, order] of orders.entries()) {
+    // The rest of the round goes on as if nobody had asked for this creator.
+    if (cycle === 'not used') return 'attended';
+    for (const [index, order] of cycle.actions.entries()) {
       // The earlier messages may have taken a minute, in which an operator can have said stop.
       if (index > 0 && !(await maySend(creatorId))) break;
       await deliveries.take(order.draftId, () => deliver(creatorId, order));
@@ -47,7 +48,7 @@ export function createCreatorCheck(deps: CheckDeps): CheckCreator {
       lastCycleCompletedAt: clock.now(),
       nextCheckAt: nextCheck(clock),
     });
-    return cycle !== 'not used' && cycle.mode !== 'approval' ? 'unattended' : 'attended';
+    return cycle.mode !== 'approval' ? 'unattended' : 'attended';
   };
 
   async function readInbox(creatorId: number): Promise<boolean> {
@@ -95,7 +96,10 @@ export function createCreatorCheck(deps: CheckDeps): CheckCreator {
   async function askForCycle(creatorId: number): Promise<AgentCycleResult | 'failed' | 'not used'> {
     const response = await service.send('/api/agent/cycle', { method: 'POST', body: { creatorId } });
     const body = await readObject(response);
-    if (body.code === 'ondi_creator_not_allowed') return 'not used';
+    if (body.code === 'ondi_creator_not_allowed') {
+      update(creatorId, { phase: 'error', lastError: body.code });
+      return 'not used';
+    }
     if (!response.ok) {
       const text = textOr(body.error, `Ondi cycle HTTP ${response.status}`);
       update(

@@ -111,7 +111,10 @@ test('a creator whom the agent isn’t used for is no failure of the round', asy
   });
   await settled();
   expect(calls.at(-1)).toBe('rest');
-  expect(status()).toMatchObject({ phase: 'idle', lastError: '' });
+  expect([status(1), status(2)]).toMatchObject([
+    { phase: 'error', lastError: 'ondi_creator_not_allowed' },
+    { phase: 'idle' },
+  ]);
 });
 
 test('a service that fails leaves its creator marked and the others at work', async () => {
