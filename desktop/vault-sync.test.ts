@@ -55,6 +55,21 @@ test.each([
   expect(await readVault(pages)).toMatchObject({ ...expected, left: 0 });
 });
 
+test.each([
+  ['until it has all', [1, 2, 3], 3, null],
+  ['as long as there is more', [1, 1, 1], 1, 'vault_sync_timeout'],
+  ['and what was read stays when the page falls silent', [2], 2, 'vault_sync_timeout'],
+])('a page that reads on is asked again %s', async (_case, counts, items, error) => {
+  const { open, clock } = createTestApp();
+  const window = await open();
+  const page = window.embeds('https://fansly.com/home', partition)!;
+  const answers = counts.map((count, index) => ({ ...snapshot(count), isReading: index < 2 }));
+  doesJob(page, 'vault-sync', () => answers.shift() ?? new Promise(() => {}));
+  const answer = window.page.asks('fansly:sync-vault', { partition });
+  await clock.pass(60_000);
+  expect(await answer).toMatchObject({ ok: true, items: snapshot(items).items, error });
+});
+
 test('only a Fansly session has a vault', async () => {
   const { page } = await createTestApp().open();
   await expect(page.asks('fansly:sync-vault', { partition: 'persist:x' })).rejects.toThrow(

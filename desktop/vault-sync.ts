@@ -22,7 +22,7 @@ const { timeoutMs, lost } = pageWork['vault-sync'];
 const list = z.array(z.record(z.string(), z.unknown())).catch([]);
 const snapshotShape = z
   .object({ albums: list, items: list, syncedAt: z.string().min(1).optional().catch(undefined) })
-  .extend({ error: z.string().min(1).nullable().catch(null) });
+  .extend({ error: z.string().min(1).nullable().catch(null), isReading: z.boolean().catch(false) });
 
 interface VaultSnapshot {
   albums: Record<string, unknown>[];
@@ -97,11 +97,31 @@ function createVaultSync({ exchange, views, site, clock, log }: VaultOptions): V
     return { ok, reason: ok ? null : 'empty_vault', ...best };
   }
 
+  /** A big vault takes minutes. The page answers with what it has, and is asked again for as long as that grows. */
   async function runVaultSync(page: Page): Promise<VaultSnapshot> {
+    let { isReading, ...known } = await ask(page);
+    while (isReading) {
+      const { isReading: goesOn, ...next } = await ask(page);
+      const grows = next.items.length > known.items.length;
+      if (!grows && (goesOn || next.error)) return { ...known, error: next.error ?? lost };
+      known = next;
+      isReading = goesOn;
+    }
+    return known;
+  }
+
+  async function ask(page: Page) {
     const answer = await exchange.ask(page, { job: 'vault-sync', fields: {} }, timeoutMs);
     const result = 'lost' in answer ? { error: lost } : answer.result;
-    const snapshot = snapshotShape.safeParse(result ?? {}).data;
-    return { albums: [], items: [], error: null, ...snapshot, syncedAt: snapshot?.syncedAt ?? clock.now() };
+    const told = snapshotShape.safeParse(result ?? {}).data;
+    return {
+      albums: [],
+      items: [],
+      error: null,
+      isReading: false,
+      ...told,
+      syncedAt: told?.syncedAt ?? clock.now(),
+    };
   }
 
   /** Fansly's pages go on loading for a while after they have loaded. One that never ends is read as it is. */

@@ -42,7 +42,7 @@ export function createReading(context: PageContext, needs: ReadingNeeds): Readin
     vault,
     badges: createSpendBadges({ ...common, readFanEarningsPages }),
     jobs: {
-      syncVaultLibraryNow: vault.syncVaultLibraryNow,
+      syncVaultLibraryNow: vault.reportVault,
       loadFanslyFanEarnings: createFanEarnings({ ...common, readFanEarningsPages, loadFanslyPurchasedPpvs }),
       scanFanslyRevenueLab: createPpvScan({ ...common, loadFanslyPurchasedPpvs }),
       ...createAgentInbox(common),

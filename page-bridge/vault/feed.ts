@@ -3,11 +3,10 @@ import { firstText, recordOf, recordsOf, type FanslyRecord } from '../../shared/
 import type { VaultAlbum, VaultItem } from '../../shared/fansly/vault.ts';
 import {
   albumIdOf,
-  finalizeVaultSnapshot,
+  mergeVaults,
   normalizeVaultMedia,
   pickVaultMediaUrl,
   vaultAlbumTypeName,
-  vaultItemKey,
 } from './items.ts';
 import type { VaultStore } from './store.ts';
 
@@ -21,15 +20,9 @@ export function createVaultFeed({ readVaultSnapshot, writeVaultSnapshot }: Vault
     const { response } = recordOf(answer);
     if (!CONCERNS_VAULT.test(address.href) || typeof response !== 'object' || response === null) return;
     const known = readVaultSnapshot();
-    const albums = new Map(known.albums.map((album) => [album.id, album]));
-    const items = new Map(
-      known.items.map((item) => [vaultItemKey(item.fansly_media_id, item.album_id), item]),
-    );
-    for (const album of albumsIn(address, response)) albums.set(album.id, album);
-    for (const item of itemsIn(address, response, albums)) {
-      items.set(vaultItemKey(item.fansly_media_id, item.album_id), item);
-    }
-    writeVaultSnapshot(finalizeVaultSnapshot(albums.values(), items.values()));
+    const albums = albumsIn(address, response);
+    const byId = new Map([...known.albums, ...albums].map((album) => [album.id, album]));
+    writeVaultSnapshot(mergeVaults(known, { albums, items: itemsIn(address, response, byId) }));
   };
 }
 

@@ -1,6 +1,8 @@
 /** How Fansly's records of albums and media become the vault's. */
 import { firstText, recordOf, recordsOf, type FanslyRecord } from '../../shared/fansly/records.ts';
-import type { VaultAlbum, VaultItem } from '../../shared/fansly/vault.ts';
+import type { VaultAlbum, VaultItem, VaultSnapshot } from '../../shared/fansly/vault.ts';
+
+type Vault = Pick<VaultSnapshot, 'albums' | 'items'>;
 
 const ALBUM_TYPE_NAMES: Record<string, string> = { 38000: 'All', 1000: 'Posts', 5000: 'Messages' };
 
@@ -11,8 +13,7 @@ export const vaultAlbumTypeName = (album: FanslyRecord): string =>
   (ALBUM_TYPE_NAMES[String(album.type)] ?? `Album ${albumIdOf(album).slice(-4) || '?'}`);
 
 /** The same medium in two albums is two items. */
-export const vaultItemKey = (mediaId: string, albumId: string): string =>
-  `${albumId || 'unknown'}:${mediaId}`;
+const vaultItemKey = (mediaId: string, albumId: string): string => `${albumId || 'unknown'}:${mediaId}`;
 
 /** Where a preview of the record's medium lies. */
 export function pickVaultMediaUrl(record: FanslyRecord): string {
@@ -82,8 +83,17 @@ function durationSeconds(entry: FanslyRecord, media: FanslyRecord): number {
 
 const FIRST_ALBUMS = ['All', 'Posts', 'Messages'];
 
+/** What was known, with what is told now laid over it. */
+export function mergeVaults(known: Vault, told: Vault): Vault {
+  const albums = new Map([...known.albums, ...told.albums].map((album) => [album.id, album]));
+  const items = new Map(
+    [...known.items, ...told.items].map((item) => [vaultItemKey(item.fansly_media_id, item.album_id), item]),
+  );
+  return finalizeVaultSnapshot(albums.values(), items.values());
+}
+
 /** One album for each name, Fansly's own first, each with the number of its items. */
-export function finalizeVaultSnapshot(albums: Iterable<VaultAlbum>, items: Iterable<VaultItem>) {
+function finalizeVaultSnapshot(albums: Iterable<VaultAlbum>, items: Iterable<VaultItem>): Vault {
   const listed = [...items];
   const counts = new Map<string, number>();
   for (const { album_id } of listed) counts.set(album_id, (counts.get(album_id) ?? 0) + 1);

@@ -39,6 +39,36 @@ it('reads 250 media in few requests, and answers a second call from what it has'
   expect(log.all).toEqual([]);
 });
 
+it('reads a vault of 2,500 whole and once, and reports how far it is in good time', async () => {
+  const { vault, finish, log, clock } = openVault(2_500);
+  const start = clock.millis();
+  const counts: number[] = [];
+  for (let isReading = true; isReading;) {
+    const report = await finish(vault.reportVault());
+    expect(report.error).toBeUndefined();
+    counts.push(report.items.length);
+    isReading = report.isReading === true;
+    expect(clock.millis() - start).toBeLessThan(45_000 * counts.length);
+  }
+  expect(counts).toEqual([...counts].sort((a, b) => a - b));
+  expect(counts.at(-1)).toBe(2_500);
+  expect(log.to('/media/vaultnew')).toHaveLength(51);
+});
+
+it('says when Fansly breaks off, and keeps what was known of the rest', async () => {
+  const { vault, finish, clock, faults } = openVault(120);
+  const { items } = await finish(vault.syncVaultLibraryNow());
+  await clock.pass(6 * 60_000);
+  const isLater = {
+    when: ({ query }: { query: Record<string, string> }) => query.before !== '0',
+    status: 500,
+  };
+  for (const path of ['/media/vaultnew', '/media/vault']) faults.answer(path, isLater);
+  const cut = await finish(vault.syncVaultLibraryNow());
+  expect(cut).toMatchObject({ error: 'vault_incomplete', source: 'fansly_all' });
+  expect(cut.items).toHaveLength(items.length);
+});
+
 it('takes no vault for whole whose reading a reload has cut off', async () => {
   const { vault, finish, openPage, clock, log } = openVault();
   void vault.syncVaultLibraryNow();

@@ -1,11 +1,11 @@
 /** The creator's vault: read from Fansly on request, and kept for what is sent from this page. */
 import { firstText, recordOf, recordsOf, type FanslyRecord } from '../../shared/fansly/records.ts';
-import type { VaultSnapshot } from '../../shared/fansly/vault.ts';
+import type { VaultReading, VaultSnapshot } from '../../shared/fansly/vault.ts';
 import { sleepMs, type PageContext } from '../context.ts';
 import type { Gateway } from '../gateway/gateway.ts';
 import { joinRunning } from '../join-running.ts';
 import { createVaultFeed, type IngestVaultApi } from './feed.ts';
-import { albumIdOf, vaultAlbumTypeName } from './items.ts';
+import { albumIdOf, mergeVaults, vaultAlbumTypeName } from './items.ts';
 import { createVaultStore, type VaultStore } from './store.ts';
 
 const PASSIVE_WAIT_MS = 6_000;
@@ -13,8 +13,12 @@ const STABLE_MS = 1_000;
 const LOOK_MS = 250;
 /** Within this time a vault that was read whole needs no second reading. */
 const FRESH_MS = 5 * 60_000;
-const MAX_PAGES = 40;
+/** Far beyond any vault; it only ends a reading that Fansly would never end. */
+const MAX_PAGES = 1_000;
+/** The shell waits 45 s for an answer, and a big vault takes minutes. */
+const REPORT_MS = 30_000;
 const ALL_MEDIA_TYPE = 38_000;
+const INCOMPLETE = 'vault_incomplete';
 
 interface ReadFailure {
   url: string;
@@ -22,7 +26,7 @@ interface ReadFailure {
   error?: unknown;
 }
 
-export interface VaultSyncAnswer extends VaultSnapshot {
+export interface VaultSyncAnswer extends VaultReading {
   source?: 'fansly_page' | 'fansly_all';
   failures?: ReadFailure[];
   /** Fansly told nothing this time; this is what was known before. */
@@ -34,6 +38,8 @@ export interface Vault {
   ingestVaultApi: IngestVaultApi;
   /** Who asks during a reading gets its result. */
   syncVaultLibraryNow: () => Promise<VaultSyncAnswer>;
+  /** The same, or in good time what has been read so far. */
+  reportVault: () => Promise<VaultSyncAnswer>;
 }
 
 interface VaultNeeds extends Pick<PageContext, 'clock' | 'storage' | 'site'> {
@@ -89,13 +95,28 @@ export function createVault({ clock, storage, site, gateway }: VaultNeeds): Vaul
 
     const failures = reading.failures.slice(0, 8);
     const found = readVaultSnapshot();
-    if (found.items.length || found.albums.length) return { ...found, ...(source && { source }), failures };
-    if (previous.items.length || previous.albums.length) {
+    if (!found.items.length && !found.albums.length && (previous.items.length || previous.albums.length)) {
       writeVaultSnapshot(previous);
-      return { ...previous, stale: true, failures };
+      return { ...previous, stale: true, error: INCOMPLETE, failures };
     }
-    return { ...found, failures };
+    const isCut = reading.hasGap && found.items.length > 0;
+    // What Fansly has not told this time is likely still there.
+    if (isCut) writeVaultSnapshot(mergeVaults(previous, found));
+    return {
+      ...readVaultSnapshot(),
+      ...(source && { source }),
+      ...(isCut && { error: INCOMPLETE }),
+      failures,
+    };
   });
+
+  function reportVault() {
+    const soFar = async (): Promise<VaultSyncAnswer> => {
+      await sleepMs(clock, REPORT_MS);
+      return { ...readVaultSnapshot(), isReading: true };
+    };
+    return Promise.race([syncVaultLibraryNow(), soFar()]);
+  }
 
   /** Answers with the first address that works, and keeps what it tells. */
   function createRead(reading: Reading): Read {
@@ -156,7 +177,7 @@ export function createVault({ clock, storage, site, gateway }: VaultNeeds): Vaul
     return null;
   }
 
-  return { readVaultSnapshot, ingestVaultApi, syncVaultLibraryNow };
+  return { readVaultSnapshot, ingestVaultApi, syncVaultLibraryNow, reportVault };
 }
 
 const readAlbum = (read: Read, albumId: string) =>

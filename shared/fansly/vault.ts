@@ -30,3 +30,11 @@ export interface VaultSnapshot {
   items: VaultItem[];
   syncedAt: string | null;
 }
+
+/** How a page answers for the vault. */
+export interface VaultReading extends VaultSnapshot {
+  /** This is what there is so far. Who asks again hears more. */
+  isReading?: true;
+  /** Why this isn't the whole vault. */
+  error?: string;
+}

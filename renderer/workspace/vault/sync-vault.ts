@@ -5,7 +5,8 @@ import { partitionOf } from '../pages/front.ts';
 import type { VaultRow } from './vault-media.ts';
 
 export type VaultSync =
-  { ok: true; albums: VaultAlbum[]; items: VaultRow[] } | { ok: false; reason: string; error: string | null };
+  | { ok: true; albums: VaultAlbum[]; items: VaultRow[]; isWhole: boolean }
+  | { ok: false; reason: string; error: string | null };
 
 /** The service takes 1 MB in a body; this leaves room for what stands around the media. */
 const maxBytes = 900_000;
@@ -35,7 +36,7 @@ export async function syncCreatorVault(app: AppWindow, creatorId: number | null)
     );
   for (const batch of batches) await store({ albums: [], items: batch });
   // Each answer tells of the whole vault, so the last one counts.
-  return store({ albums, items: last });
+  return { ...(await store({ albums, items: last })), isWhole: !read.error };
 }
 
 const listOf = <Item>(value: unknown) => (Array.isArray(value) ? (value as Item[]) : []);

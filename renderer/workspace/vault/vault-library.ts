@@ -124,7 +124,8 @@ export function createVaultLibrary(app: AppWindow, creatorId: number): VaultLibr
 }
 
 function syncStatus(result: VaultSync | null, shownCount: number): VaultState['status'] {
-  if (result?.ok && result.items.length) return null;
+  if (result?.ok && result.items.length)
+    return result.isWhole ? null : { key: 'scriptVaultIncomplete', count: result.items.length };
   if (shownCount) return { key: 'scriptVaultSyncUsingCache', count: shownCount };
   if (!result) return { key: 'scriptVaultSyncFailed' };
   const isSignedOut = !result.ok && result.reason === 'empty_vault';

@@ -131,6 +131,10 @@ export const scriptsTexts = texts({
     'Live refresh failed, but {count} saved media are ready to use. Select media below to continue.',
     'Live-uppdateringen misslyckades, men {count} sparade medier är redo att användas. Markera media nedan för att fortsätta.',
   ],
+  scriptVaultIncomplete: [
+    'Fansly did not give the whole vault. {count} media are ready to use; sync again for the rest.',
+    'Fansly gav inte hela valvet. {count} medier är redo att användas; synka igen för resten.',
+  ],
   scriptVaultSelectedCount: ['{count} selected', '{count} markerade'],
   scriptVaultSelectToContinue: [
     'Select at least one media item to continue.',
