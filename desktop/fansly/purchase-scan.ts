@@ -29,6 +29,8 @@ const scanResult = z.object({
   nextGroupOffset: count,
   /** Chats that could not be read. */
   groupsFailed: count,
+  /** Chats that Fansly will never show. */
+  groupsRefused: count,
   hasMoreGroups: z.boolean().optional().catch(undefined),
   purchases: z.array(z.unknown()).catch([]),
   scannedAt: z.string().min(1).optional().catch(undefined),
@@ -92,6 +94,7 @@ export function answerPurchaseScans(channels: WindowChannels, options: ScanOptio
       groupsScanned: scan.groupsScanned,
       groupRowsFetched: scan.groupRowsFetched,
       groupsFailed: scan.groupsFailed,
+      groupsRefused: scan.groupsRefused,
       groupOffset: scan.groupOffset,
       nextGroupOffset,
       hasMoreGroups: Boolean(scan.hasMoreGroups) || !complete,

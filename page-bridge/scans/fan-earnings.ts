@@ -1,6 +1,7 @@
 /** What one fan has spent with the creator, as Fansly's ledger and the open chat prove it. */
 import { buildFanslyFanEarningsContext, type FanEarningsContext } from '../../shared/fansly/fan-earnings.ts';
 import { normalizeFanslyAccountId } from '../../shared/fansly/profile-links.ts';
+import { createRecent } from '../../shared/recent.ts';
 import type { ChatIdentities } from '../chat/identities.ts';
 import type { OpenChat } from '../chat/open-chat.ts';
 import type { PageContext } from '../context.ts';
@@ -11,6 +12,8 @@ import { earningsFailure, type ReadFanEarningsPages } from './earnings-pages.ts'
 import type { LoadFanslyPurchasedPpvs } from './ppv-history.ts';
 
 const FAN_EARNINGS_CACHE_MS = 30_000;
+/** Each holds the pictures of all that its fan has bought. */
+const REMEMBERED = 4;
 
 type FanEarningsAnswer = FanEarningsContext | { ok: false; reason: string };
 
@@ -24,7 +27,7 @@ interface EarningsNeeds extends Pick<PageContext, 'clock'> {
 
 export function createFanEarnings(needs: EarningsNeeds): (fields: JobFields) => Promise<FanEarningsAnswer> {
   const { clock, gateway, identities, openChat, readFanEarningsPages, loadFanslyPurchasedPpvs } = needs;
-  const cache = new Map<string, { cachedAt: number; result: FanEarningsContext }>();
+  const cache = createRecent<string, { cachedAt: number; result: FanEarningsContext }>(REMEMBERED);
 
   /** The open chat, unless the fan is known to write in another: the user may have moved on meanwhile. */
   function chatWith(platformFanId: string): string {

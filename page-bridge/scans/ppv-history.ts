@@ -10,6 +10,7 @@ import type { OpenChat } from '../chat/open-chat.ts';
 import type { PageContext } from '../context.ts';
 import type { Gateway } from '../gateway/gateway.ts';
 import { sideBySide } from '../side-by-side.ts';
+import { createMemberReader, type ReadMembers } from './bundle-members.ts';
 import type { ReadThumbnail } from './thumbnails.ts';
 
 const FAN_MESSAGES_PAGE_SIZE = 100;
@@ -29,7 +30,7 @@ export type LoadFanslyPurchasedPpvs = (
   options?: HistoryOptions,
 ) => Promise<FanslyPpvPurchase[]>;
 
-interface HistoryNeeds extends Pick<PageContext, 'site'> {
+interface HistoryNeeds extends Pick<PageContext, 'site' | 'clock'> {
   gateway: Pick<Gateway, 'fetchFanslyResponse' | 'fetchFanslyJson'>;
   openChat: OpenChat;
   readThumbnail: ReadThumbnail;
@@ -44,6 +45,7 @@ interface Found {
 
 export function createPpvHistory(needs: HistoryNeeds): LoadFanslyPurchasedPpvs {
   const { site, gateway, openChat, readThumbnail } = needs;
+  const readMembers = createMemberReader(needs);
 
   return async (group, fan, headers, options = {}) => {
     const { allowInactiveGroup = false, hydrateThumbnails = true } = options;
@@ -51,7 +53,7 @@ export function createPpvHistory(needs: HistoryNeeds): LoadFanslyPurchasedPpvs {
     const platformFanId = normalizeFanslyAccountId(fan);
     if (!/^\d{8,30}$/.test(groupId) || !platformFanId) return [];
     const found = await readPages(groupId, headers, options.maxPages);
-    await completeBundles(found, headers);
+    await completeBundles(found, headers, readMembers);
     if (!allowInactiveGroup && openChat.resolveActiveGroupId() !== groupId) return [];
 
     const purchases = normalizedFanslyPurchasedPpvs({
@@ -85,25 +87,21 @@ export function createPpvHistory(needs: HistoryNeeds): LoadFanslyPurchasedPpvs {
     }
     return found;
   }
+}
 
-  /** Messages bring along only some of a bundle's media. */
-  async function completeBundles(
-    { accountMedia, accountMediaBundles }: Found,
-    headers: Record<string, string>,
-  ) {
-    const bought = [...accountMediaBundles].filter(([, { purchased }]) => purchased === true);
-    const members = new Set(bought.flatMap(([, bundle]) => bundleMemberIds(bundle)));
-    const missing = [...members].filter((id) => !accountMedia.has(id));
-    await sideBySide(5, missing, async (id) => {
-      const address = `${site.apiOrigin}/api/v1/account/media?ids=${encodeURIComponent(id)}&ngsw-bypass=true`;
-      const rows = await gateway.fetchFanslyJson(address, headers).catch(() => []);
-      const medium = recordsOf(rows).find((row) => firstText(row.id));
-      if (medium) accountMedia.set(firstText(medium.id), medium);
-    });
-    for (const [id, bundle] of bought) {
-      const coverMedia = accountMedia.get(bundleMemberIds(bundle)[0] ?? '');
-      if (coverMedia) accountMediaBundles.set(id, { ...bundle, coverMedia });
-    }
+/** Messages bring along only some of a bundle's media. */
+async function completeBundles(
+  { accountMedia, accountMediaBundles }: Found,
+  headers: Record<string, string>,
+  readMembers: ReadMembers,
+) {
+  const bought = [...accountMediaBundles].filter(([, { purchased }]) => purchased === true);
+  const members = new Set(bought.flatMap(([, bundle]) => bundleMemberIds(bundle)));
+  const missing = [...members].filter((id) => !accountMedia.has(id));
+  for (const medium of await readMembers(missing, headers)) accountMedia.set(firstText(medium.id), medium);
+  for (const [id, bundle] of bought) {
+    const coverMedia = accountMedia.get(bundleMemberIds(bundle)[0] ?? '');
+    if (coverMedia) accountMediaBundles.set(id, { ...bundle, coverMedia });
   }
 }
 

@@ -8,8 +8,10 @@ import {
   normalizeMessagingIdentity,
   type FanIdentity,
 } from '../chat/messaging-groups.ts';
+import { createRecent } from '../../shared/recent.ts';
 import type { PageContext } from '../context.ts';
 import { newestFirst } from '../../shared/fansly/earnings.ts';
+import { FanslyRefusal } from '../gateway/envelope.ts';
 import type { Gateway } from '../gateway/gateway.ts';
 import { joinRunningFor } from '../join-running.ts';
 import { sideBySide } from '../side-by-side.ts';
@@ -22,6 +24,7 @@ const CACHE_MS = 10 * 60_000;
 const SHELL_WAIT_MS = 115_000;
 /** How long a result is kept that came too late for everybody. */
 const UNRECEIVED_MS = 60 * 60_000;
+const REMEMBERED = 4;
 const PAGE_SIZE = 100;
 const MESSAGE_PAGES = 3;
 
@@ -33,8 +36,10 @@ export interface ScannedPurchase extends FanslyPpvPurchase {
 export interface InboxPpvScanResult {
   ok: true;
   groupsScanned: number;
-  /** Conversations whose messages couldn't be read: their purchases are missing here. */
+  /** Conversations whose messages couldn't be read this time: their purchases are missing here. */
   groupsFailed: number;
+  /** Conversations that Fansly will never show, such as those of closed accounts. They were passed over. */
+  groupsRefused: number;
   groupRowsFetched: number;
   groupOffset: number;
   nextGroupOffset: number;
@@ -56,7 +61,9 @@ interface ScanNeeds extends Pick<PageContext, 'clock' | 'site'> {
 
 export function createPpvScan(needs: ScanNeeds): (options: ScanOptions) => Promise<InboxPpvScanResult> {
   const { clock, site, gateway, loadFanslyPurchasedPpvs } = needs;
-  const finished = new Map<string, { at: number; received: boolean; result: InboxPpvScanResult }>();
+  const finished = createRecent<string, { at: number; received: boolean; result: InboxPpvScanResult }>(
+    REMEMBERED,
+  );
   const lastAskedAt = new Map<string, number>();
 
   const scan = joinRunningFor(async (key: string, groupOffset: number, groupLimit: number) => {
@@ -64,20 +71,23 @@ export function createPpvScan(needs: ScanNeeds): (options: ScanOptions) => Promi
     const { fans, groupRowsFetched } = await readInbox(groupOffset, groupLimit, headers);
     const purchases: ScannedPurchase[] = [];
     let groupsFailed = 0;
+    let groupsRefused = 0;
     await sideBySide(4, fans, async (identity) => {
       const { groupId, accountId } = identity;
       const options = { maxPages: MESSAGE_PAGES, allowInactiveGroup: true, hydrateThumbnails: false };
       try {
         const found = await loadFanslyPurchasedPpvs(groupId, accountId, headers, options);
         purchases.push(...found.map((purchase) => ({ ...purchase, groupId, fan: describeFan(identity) })));
-      } catch {
-        groupsFailed += 1;
+      } catch (error) {
+        if (error instanceof FanslyRefusal && error.isLasting) groupsRefused += 1;
+        else groupsFailed += 1;
       }
     });
     const result: InboxPpvScanResult = {
       ok: true,
       groupsScanned: fans.length,
       groupsFailed,
+      groupsRefused,
       groupRowsFetched,
       groupOffset,
       nextGroupOffset: groupOffset + groupRowsFetched,

@@ -73,6 +73,21 @@ describe("a fan's earnings", () => {
     expect(JSON.stringify(purchase)).not.toContain('Candidates');
   });
 
+  it('are read in time for a fan with many sets, and their media only once', async () => {
+    const { fanEarnings, finish, ada, sam, chat, sell, clock, log } = start();
+    for (let set = 0; set < 8; set++) sell(chat, 1_500, 6);
+    ada.earn('mediaSet', sam, 12_000);
+    const fields = { platformFanId: sam.id, force: true };
+    const start_ = clock.millis();
+    const result = await finish(fanEarnings(fields));
+    expect(clock.millis() - start_).toBeLessThan(20_000);
+    const { mediaPurchases } = result as Extract<typeof result, { ok: true }>;
+    expect(mediaPurchases.map(({ media }) => media.items.length)).toEqual(Array(8).fill(6));
+    log.clear();
+    await finish(fanEarnings(fields));
+    expect(log.to('/account/media')).toEqual([]);
+  });
+
   it('are not explained by the chat of another fan', async () => {
     const { fanEarnings, finish, ada, identities, addChat, sell, chat } = start();
     const kim = addChat('kim');
@@ -137,6 +152,16 @@ describe('the scan for bought messages', () => {
       fan: { platformFanId: kim.fan.id, handle: '@kim', displayName: 'kim' },
     });
     expect(await ppvScan(window)).toBe(second);
+  });
+
+  it('passes over a chat that Fansly never shows', async () => {
+    const { ppvScan, finish, addChat, sell, faults, chat } = start();
+    const kim = addChat('kim');
+    sell(chat, 1_000);
+    faults.answer('/message', { status: 403, when: ({ query }) => query.groupId === kim.groupId });
+    const result = await finish(ppvScan(window));
+    expect(result).toMatchObject({ groupsFailed: 0, groupsRefused: 1, nextGroupOffset: 2 });
+    expect(result.purchases).toHaveLength(1);
   });
 
   it('gives a result that came too late for its caller to the next one', async () => {

@@ -1,10 +1,12 @@
 /** Small previews of Fansly's media, for the app window, which is not signed in there. */
 import { trustedFanslyMediaUrl } from '../../shared/fansly/paid-media.ts';
+import { createRecent } from '../../shared/recent.ts';
 import type { PageContext } from '../context.ts';
 
 const DOWNLOAD_MS = 7_000;
 const MAX_BYTES = 16_000_000;
 const MAX_RAW_BYTES = 1_500_000;
+const REMEMBERED = 100;
 const MAX_WIDTH = 560;
 const MAX_HEIGHT = 360;
 const MAX_TEXT = 850_000;
@@ -40,13 +42,18 @@ export function createReadThumbnail({ clock, fetch }: Pick<PageContext, 'clock' 
     }
   }
 
+  /** The history of the open chat is read every minute, always with the same pictures. */
+  const known = createRecent<string, string>(REMEMBERED);
+
   return async (values, videoValues) => {
     const videos = new Set(videoValues.map(trustedFanslyMediaUrl));
     for (const url of new Set(values.map(trustedFanslyMediaUrl).filter(Boolean))) {
       if (videos.has(url)) return { url, kind: 'video' };
       // A host that answers everybody refuses requests with cookies.
-      const picture = (await download(url, 'include')) || (await download(url, 'omit'));
-      if (picture) return { url: picture, kind: 'image' };
+      const picture = known.get(url) ?? ((await download(url, 'include')) || (await download(url, 'omit')));
+      if (!picture) continue;
+      known.set(url, picture);
+      return { url: picture, kind: 'image' };
     }
     return { url: '', kind: '' };
   };

@@ -88,6 +88,7 @@ const newSums = () => ({
   saved: 0,
   hasMore: false,
   unread: 0,
+  refused: 0,
   failures: [] as string[],
 });
 type Sums = ReturnType<typeof newSums>;
@@ -117,12 +118,13 @@ function add(sums: Sums, answer: PageOperationResult | null): void {
   sums.found += count('purchasesFound');
   sums.imported += count('imported');
   sums.unread += count('groupsFailed');
+  sums.refused += count('groupsRefused');
   sums.saved += answer.savedToCloud === true ? 1 : 0;
   sums.hasMore ||= answer.hasMoreGroups === true;
 }
 
 function summary(sums: Sums, creators: number, older: boolean, { say }: Texts): string {
-  const { chats, found, imported, saved, hasMore, unread, failures } = sums;
+  const { chats, found, imported, saved, hasMore, unread, refused, failures } = sums;
   const parts = [
     say(`${chats} chats checked`, `${chats} chattar kontrollerade`),
     say(`${imported} new purchases added`, `${imported} nya köp tillagda`),
@@ -132,6 +134,14 @@ function summary(sums: Sums, creators: number, older: boolean, { say }: Texts): 
       `${saved}/${creators} modeller bekräftat sparade i molndatabasen`,
     ),
   ];
+  if (refused > 0) {
+    parts.push(
+      say(
+        `${refused} chats that Fansly no longer opens were passed over`,
+        `${refused} chattar som Fansly inte längre öppnar hoppades över`,
+      ),
+    );
+  }
   if (unread > 0) {
     parts.push(
       say(

@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { every, type Timer } from '../../../shared/clock.ts';
 import type { FanEarningsContext } from '../../../shared/fansly/fan-earnings.ts';
+import { createRecent } from '../../../shared/recent.ts';
 import type { AppWindow } from '../../shell/app-window.ts';
 import { messageOf } from '../../shell/data/service.ts';
 import { partitionOf, type Front } from '../pages/front.ts';
@@ -9,6 +10,8 @@ import type { OpenChat } from '../scripts/chat-scripts.ts';
 
 const VERIFY_MS = 10_000;
 const REFRESH_MS = 60_000;
+/** Each holds the pictures of all that its fan has bought, some megabytes. */
+const REMEMBERED = 10;
 
 /** What a fan has paid the creator. `fan` names the creator for whom it was read. */
 export type FanCommerce = Omit<FanEarningsContext, 'fan'> & {
@@ -45,7 +48,7 @@ export function createFanHistory(app: AppWindow, front: StoreApi<Front>): FanHis
   const { environment, preferences, texts } = app;
   const { bridge, clock } = environment;
   const state = createStore<FanContextState>(() => idle);
-  const cache = new Map<string, FanCommerce>();
+  const cache = createRecent<string, FanCommerce>(REMEMBERED);
   const running = new Map<string, Promise<FanCommerce>>();
   let current = '';
   /** What the fan in front had spent when the service last told of them. */
