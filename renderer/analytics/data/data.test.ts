@@ -3,7 +3,7 @@ import type { DailyRevenueRow, DashboardPayload, RevenueEvent } from '../../../s
 import { createService } from '../../shell/data/service.ts';
 import { fakeEnvironment, type Route } from '../../testing/fake-environment.ts';
 import { dailySeriesFromEvents, dailySeriesFromStats, fillMonthRevenueDays } from './daily-series.ts';
-import { createDashboardData, emptyDashboard, withDailySeries } from './dashboard-data.ts';
+import { createDashboardData, emptyDashboard, isChosen, withDailySeries } from './dashboard-data.ts';
 import { buildTopSpenders } from './top-spenders.ts';
 
 const event = (more: Partial<RevenueEvent>): RevenueEvent => ({
@@ -130,8 +130,8 @@ describe('the dashboard’s figures', () => {
       new Map(),
     );
     const shown = () => {
-      const { dashboard, status, scope, shownScope } = data.state.getState();
-      return [dashboard.monthlyTotal.amount_cents, status, scope === shownScope];
+      const state = data.state.getState();
+      return [state.dashboard.monthlyTotal.amount_cents, state.status, isChosen(state)];
     };
     return { world, data, shown };
   }
