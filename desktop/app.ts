@@ -36,6 +36,7 @@ import { answerUpdateRequests } from './updater/requests.ts';
 import { createUpdater, getUpdateChannel } from './updater/updater.ts';
 import { createWindowChannels } from './window/channels.ts';
 import { createMainWindow } from './window/main-window.ts';
+import { createMaySeeCreator } from './window/may-see.ts';
 import { answerWindowRequests } from './window/requests.ts';
 import { createSenderChecks } from './window/senders.ts';
 import { takeStartupPictures } from './window/startup-picture.ts';
@@ -115,6 +116,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     isQuitting: () => ending !== null,
     log,
   });
+  const maySeeCreator = createMaySeeCreator(mainWindow, clock);
   const senders = createSenderChecks({
     windowPage: () => mainWindow.page,
     appOrigin: configuration.appOrigin,
@@ -178,6 +180,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     views,
     service,
     creators,
+    maySeeCreator,
     sync,
     clock,
     log,
@@ -192,6 +195,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     views,
     service,
     creators,
+    maySeeCreator,
     sync,
     readIncome: (answer, url) =>
       parseNetworkRevenuePayload(answer, url, new Date(clock.millis()))?.totals.total ?? 0,

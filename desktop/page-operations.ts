@@ -29,6 +29,7 @@ import type { BackgroundSync } from './sync-engine/background-sync.ts';
 import { answerVaultRequests } from './vault-sync.ts';
 import type { WindowChannels } from './window/channels.ts';
 import type { MainWindow } from './window/main-window.ts';
+import type { MaySeeCreator } from './window/may-see.ts';
 
 interface OperationOptions {
   platform: Platform;
@@ -40,6 +41,7 @@ interface OperationOptions {
   views: HiddenViews;
   service: ServiceClient;
   creators: CreatorDirectory;
+  maySeeCreator: MaySeeCreator;
   sync: BackgroundSync;
   clock: Clock;
   log: WriteRuntimeLog;
@@ -65,6 +67,7 @@ export function answerPageOperations(options: OperationOptions): PageOperations 
     creators,
     mainWindow,
     desktop: platform.desktop,
+    maySeeCreator: options.maySeeCreator,
     recover: (creatorId) => sync.syncCreatorById(creatorId, { reason: 'session-recovery' }),
     clock,
     log,

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { fakeClock, settled } from '../../server/testing/fake-clock.ts';
 import type { SyncRound } from '../../shared/desktop-bridge.ts';
 import { createFakePlatform } from '../platform/testing/fake-platform.ts';
 import { createSessionHealth, isFanslyAuthenticationFailure } from './session-health.ts';
@@ -12,12 +12,14 @@ function setUp(recover: (id: number) => Promise<SyncRound> = async () => ({})) {
   const clock = fakeClock();
   const push = vi.fn();
   const focusDesktopApp = vi.fn(async () => undefined);
+  const hidden = new Set<number>();
   let sessions = () => ({}) as unknown;
   const health = createSessionHealth({
     channels: {
       answer: (_channel, _shape, handler) => (sessions = handler as () => unknown),
       listen: () => undefined,
     },
+    maySeeCreator: async (id) => !hidden.has(id!),
     creators: { getCreatorById: (id) => (id === 1 ? ({ display_name: 'Ada' } as never) : null) },
     mainWindow: { push, focusDesktopApp },
     desktop,
@@ -29,9 +31,13 @@ function setUp(recover: (id: number) => Promise<SyncRound> = async () => ({})) {
     desktop,
     clock,
     push,
+    hidden,
     focusDesktopApp,
     sessions: () => sessions(),
-    report: health.recordFanslyOperationResult,
+    report: async (...result: Parameters<typeof health.recordFanslyOperationResult>) => {
+      health.recordFanslyOperationResult(...result);
+      await settled();
+    },
     noteSignedInPage: health.noteSignedInPage,
   };
 }
@@ -46,30 +52,31 @@ test.each([
   expect(isFanslyAuthenticationFailure(reason)).toBe(expected);
 });
 
-test('the window hears of each failure, the user of one in half an hour, and of a new one after a recovery', () => {
+test('the window hears of each failure, the user of one in half an hour, and of a new one after a recovery', async () => {
   const { desktop, clock, push, sessions, report, focusDesktopApp } = setUp();
-  report(1, { ok: true }, 'background_sync');
-  report(1, { ok: false, reason: 'fansly_groups_500' }, 'background_sync');
+  await report(1, { ok: true }, 'background_sync');
+  await report(1, { ok: false, reason: 'fansly_groups_500' }, 'background_sync');
   expect(push).not.toHaveBeenCalled();
 
-  report(1, signedOut, 'background_sync');
+  await report(1, signedOut, 'background_sync');
   clock.advance(29 * minutes);
-  report(1, signedOut, 'background_sync');
+  await report(1, signedOut, 'background_sync');
   expect(desktop.notices.map(({ title }) => title)).toEqual(['Fansly-inloggning krävs · Ada']);
   clock.advance(2 * minutes);
-  report(1, signedOut, 'background_sync');
+  await report(1, signedOut, 'background_sync');
   expect(desktop.notices).toHaveLength(2);
-  expect(sessions()).toMatchObject({
+  expect(await sessions()).toMatchObject({
     sessions: [{ creatorId: 1, status: 'login_required', source: 'background_sync' }],
   });
 
-  report(1, { ok: true }, 'ondi_sync');
-  expect(sessions()).toEqual({ ok: true, sessions: [] });
-  report(1, signedOut, 'background_sync');
+  await report(1, { ok: true }, 'ondi_sync');
+  expect(await sessions()).toEqual({ ok: true, sessions: [] });
+  await report(1, signedOut, 'background_sync');
   expect(desktop.notices).toHaveLength(3);
   expect(push).toHaveBeenCalledTimes(5);
 
   desktop.notices[0]!.onClick?.();
+  await settled();
   expect(focusDesktopApp).toHaveBeenCalled();
   expect(push).toHaveBeenLastCalledWith(
     'dovra:fansly-session-open',
@@ -77,26 +84,42 @@ test('the window hears of each failure, the user of one in half an hour, and of 
   );
 });
 
+test('nothing is told of a creator whom the window’s user may not see, or no longer', async () => {
+  const { desktop, push, hidden, report, sessions } = setUp();
+  hidden.add(2);
+  await report(2, signedOut, 'background_sync');
+  expect([push.mock.calls.length, desktop.notices.length]).toEqual([0, 0]);
+  await report(1, signedOut, 'background_sync');
+  expect(await sessions()).toMatchObject({ sessions: [{ creatorId: 1 }] });
+
+  hidden.add(1);
+  expect(await sessions()).toMatchObject({ sessions: [] });
+  push.mockClear();
+  desktop.notices[0]!.onClick?.();
+  await settled();
+  expect(push).not.toHaveBeenCalled();
+});
+
 test('a signed-out creator gets one recovery in five minutes, and its result decides', async () => {
   const rounds: ((round: SyncRound) => void)[] = [];
   const { clock, push, report } = setUp(() => new Promise((resolve) => rounds.push(resolve)));
-  report(2, signedOut, 'ondi_sync');
-  report(2, signedOut, 'purchase_monitor');
+  await report(2, signedOut, 'ondi_sync');
+  await report(2, signedOut, 'purchase_monitor');
   expect([rounds.length, push.mock.calls.length]).toEqual([1, 0]);
 
-  report(2, signedOut, 'background_sync');
+  await report(2, signedOut, 'background_sync');
   rounds[0]!({ ok: false });
   await clock.pass(4 * minutes);
-  report(2, signedOut, 'purchase_monitor');
+  await report(2, signedOut, 'purchase_monitor');
   expect([rounds.length, push.mock.calls.length]).toEqual([1, 2]);
   await clock.pass(1 * minutes);
-  report(2, signedOut, 'purchase_monitor');
+  await report(2, signedOut, 'purchase_monitor');
   expect(rounds).toHaveLength(2);
 
   // A recovery that found the sync busy never took place.
   rounds[1]!({ ok: false, busy: true });
   await clock.pass(1_000);
-  report(2, signedOut, 'purchase_monitor');
+  await report(2, signedOut, 'purchase_monitor');
   expect(rounds).toHaveLength(3);
 });
 
@@ -105,13 +128,13 @@ test('a page that looks signed in has an ended sign-in checked, once in a minute
   const { clock, report, noteSignedInPage } = setUp(recover);
   noteSignedInPage(1);
   expect(recover).not.toHaveBeenCalled();
-  report(1, signedOut, 'background_sync');
+  await report(1, signedOut, 'background_sync');
   for (let look = 0; look < 30; look++) {
     noteSignedInPage(1);
     await clock.pass(3_000);
   }
   expect(recover).toHaveBeenCalledTimes(2);
-  report(1, { ok: true }, 'background_sync');
+  await report(1, { ok: true }, 'background_sync');
   await clock.pass(5 * minutes);
   noteSignedInPage(1);
   expect(recover).toHaveBeenCalledTimes(2);

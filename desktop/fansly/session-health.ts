@@ -10,6 +10,7 @@ import type { WriteRuntimeLog } from '../runtime/log.ts';
 import type { CreatorDirectory } from '../service/creators.ts';
 import { nothing, type WindowChannels } from '../window/channels.ts';
 import type { MainWindow } from '../window/main-window.ts';
+import type { MaySeeCreator } from '../window/may-see.ts';
 
 const NOTICE_PAUSE_MS = 30 * 60_000;
 /** A signed-out page says so again and again, and each recovery loads Fansly's pages anew. */
@@ -36,6 +37,7 @@ export interface SessionHealth {
 interface HealthOptions {
   channels: WindowChannels;
   creators: Pick<CreatorDirectory, 'getCreatorById'>;
+  maySeeCreator: MaySeeCreator;
   mainWindow: Pick<MainWindow, 'push' | 'focusDesktopApp'>;
   desktop: Pick<Desktop, 'supportsNotices' | 'showNotice'>;
   /** Syncs one creator in the background; its own result comes back here. */
@@ -50,15 +52,16 @@ export const isFanslyAuthenticationFailure = (reason: string | null | undefined)
   );
 
 export function createSessionHealth(options: HealthOptions): SessionHealth {
-  const { channels, creators, mainWindow, desktop, recover, clock, log } = options;
+  const { channels, creators, maySeeCreator, mainWindow, desktop, recover, clock, log } = options;
   const loginRequired = new Map<number, FanslySessionHealth>();
   const noticedAt = new Map<number, number>();
   const recoveries = new Map<number, { startedAt: number; running: boolean }>();
 
-  channels.answer('fansly:session-health', nothing, () => ({
-    ok: true,
-    sessions: [...loginRequired.values()],
-  }));
+  channels.answer('fansly:session-health', nothing, async () => {
+    const ended = [...loginRequired.values()];
+    const isSeen = await Promise.all(ended.map(({ creatorId }) => maySeeCreator(creatorId)));
+    return { ok: true, sessions: ended.filter((_health, index) => isSeen[index]) };
+  });
 
   function recordFanslyOperationResult(
     creatorId: number,
@@ -108,9 +111,17 @@ export function createSessionHealth(options: HealthOptions): SessionHealth {
       loginRequired.set(creatorId, health);
       log('fansly-session', `Login required for creator ${creatorId} reason=${reason} source=${source}`);
     }
+    void tell(health, wasRequired);
+    return health;
+  }
+
+  async function tell(health: FanslySessionHealth, wasRequired: boolean) {
+    const { creatorId, status } = health;
+    if (!(await maySeeCreator(creatorId))) return;
+    // A later state may have been told meanwhile.
+    if (loginRequired.has(creatorId) !== (status === 'login_required')) return;
     mainWindow.push('dovra:fansly-session-state', health);
     if (status === 'login_required') notify(health, wasRequired);
-    return health;
   }
 
   function notify(health: FanslySessionHealth, wasRequired: boolean) {
@@ -125,7 +136,10 @@ export function createSessionHealth(options: HealthOptions): SessionHealth {
       urgent: true,
       onClick: () => {
         void mainWindow.focusDesktopApp();
-        mainWindow.push('dovra:fansly-session-open', health);
+        // Somebody else may sit there by now.
+        void maySeeCreator(creatorId).then(
+          (isSeen) => isSeen && mainWindow.push('dovra:fansly-session-open', health),
+        );
       },
     });
   }

@@ -10,6 +10,7 @@ import type { WriteRuntimeLog } from '../runtime/log.ts';
 import type { CreatorDirectory } from '../service/creators.ts';
 import type { ServiceClient } from '../service/client.ts';
 import type { MainWindow } from '../window/main-window.ts';
+import type { MaySeeCreator } from '../window/may-see.ts';
 import { createAnnouncedSales } from './announced-sales.ts';
 import { createBookings } from './booking.ts';
 import { normalizePurchaseAlert, purchaseAmountLabel } from './purchase-alert.ts';
@@ -35,12 +36,13 @@ interface AlertOptions {
   desktop: Pick<Desktop, 'supportsNotices' | 'showNotice'>;
   service: Pick<ServiceClient, 'post'>;
   creators: Pick<CreatorDirectory, 'getCreatorById'>;
+  maySeeCreator: MaySeeCreator;
   clock: Clock;
   log: WriteRuntimeLog;
 }
 
 export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
-  const { mainWindow, desktop, service, creators, clock, log } = options;
+  const { mainWindow, desktop, service, creators, maySeeCreator, clock, log } = options;
   const sales = createAnnouncedSales(clock);
   const bookings = createBookings({ service, onBooking: sales.remember, clock, log });
   const health = {
@@ -59,7 +61,7 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
     if (!taken) return;
     if (source === FROM_WINDOW) bookings.isBooked(taken.sale);
     else bookings.book(taken.sale);
-    if (taken.isNews) announce({ ...alert, creator: alert.creator || creatorName(alert.creatorId) });
+    if (taken.isNews) void announce({ ...alert, creator: alert.creator || creatorName(alert.creatorId) });
   }
 
   function creatorName(creatorId: number | null): string {
@@ -67,7 +69,9 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
     return creator?.display_name || creator?.handle || '';
   }
 
-  function announce(alert: PurchaseAlert) {
+  /** The books get every sale, the window only those of creators whom its user may see. */
+  async function announce(alert: PurchaseAlert) {
+    if (!(await maySeeCreator(alert.creatorId))) return;
     const { kind, amountCents, currency, buyer, transport, detectedAt } = alert;
     const latency = Math.max(0, clock.millis() - Date.parse(detectedAt));
     health.lastSignalAt = clock.now();
@@ -95,7 +99,10 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
       urgent: true,
       onClick: () => {
         void mainWindow.focusDesktopApp();
-        mainWindow.push('dovra:purchase-open', alert);
+        // Somebody else may sit there by now.
+        void maySeeCreator(alert.creatorId).then(
+          (isSeen) => isSeen && mainWindow.push('dovra:purchase-open', alert),
+        );
       },
       onShow: () => {
         health.lastNativeShownAt = clock.now();

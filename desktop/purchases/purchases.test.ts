@@ -1,4 +1,5 @@
 import { expect, it, test, vi } from 'vitest';
+import { settled } from '../../server/testing/fake-clock.ts';
 import type { PurchaseAlert, PurchaseNotificationHealth } from '../../shared/desktop-bridge.ts';
 import type { Page } from '../platform/platform.ts';
 import type { FakePage } from '../platform/testing/fake-platform.ts';
@@ -114,6 +115,7 @@ it('announces a sale once, and books it with all that was told of it', async () 
   expect([alerts().length, bookings.length]).toEqual([1, 1]);
 
   platform.desktop.notices[0]!.onClick!();
+  await settled();
   expect(window.sent.at(-1)).toMatchObject({ channel: 'dovra:purchase-open', payload: { creatorId: 7 } });
   expect(await health()).toMatchObject({ supported: true, lastAmountCents: 1_500, monitoredCreators: 1 });
 });
@@ -154,12 +156,30 @@ it('takes what a list holds at first for old, even nothing', async () => {
   fanslyTells(embedded, { answer: [notifications, list()] });
   expect(alerts()).toHaveLength(0);
   fanslyTells(embedded, { answer: [notifications, list(sale(5))] });
+  await settled();
   expect(alerts()).toHaveLength(1);
   // Further down the list, and among the entries of one kind, it is all long ago.
   fanslyTells(embedded, { answer: [notifications.replace('before=0', 'before=5'), list(sale(1, 20))] });
   fanslyTells(embedded, { answer: [`${notifications}7`, list(sale(2, 30))] });
   fanslyTells(embedded, { answer: [notifications, list(sale(6, 40), sale(5), sale(1, 20))] });
+  await settled();
   expect(alerts().map(({ amountCents }) => amountCents)).toEqual([1_500, 4_000]);
+});
+
+it('books the sales of a creator whom the window’s user may not see, and tells nobody', async () => {
+  const { embedded, window, alerts, bookings, clock, platform } = await startWatch();
+  window.onRun = () => 404;
+  embedded.sends('dovra:purchase-detected', toast());
+  await clock.pass(60_000);
+  expect([alerts().length, platform.desktop.notices.length, bookings.length]).toEqual([0, 0, 1]);
+
+  // One that comes while the page loads anew is told when it can answer.
+  window.onRun = () => Promise.reject(new Error('The page has gone'));
+  embedded.sends('dovra:purchase-detected', { ...toast(), amountCents: 2_000, fingerprint: 'other' });
+  await clock.pass(1_500);
+  window.onRun = () => 204;
+  await clock.pass(1_000);
+  expect(alerts()).toMatchObject([{ amountCents: 2_000 }]);
 });
 
 it('has the page read the price that a message on the socket lacks', async () => {

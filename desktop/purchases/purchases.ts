@@ -18,6 +18,7 @@ import type { CreatorDirectory } from '../service/creators.ts';
 import type { BackgroundSync } from '../sync-engine/background-sync.ts';
 import { nothing, type WindowChannels } from '../window/channels.ts';
 import type { MainWindow } from '../window/main-window.ts';
+import type { MaySeeCreator } from '../window/may-see.ts';
 import { createPurchaseAlerts, FROM_WINDOW } from './alerts.ts';
 import type { ReadIncome } from './capture/income-rises.ts';
 import { createNetworkInterceptor, type NetworkInterceptor } from './capture/network-interceptor.ts';
@@ -40,6 +41,7 @@ interface PurchaseOptions {
   sessionHealth: SessionHealth;
   service: ServiceClient;
   creators: CreatorDirectory;
+  maySeeCreator: MaySeeCreator;
   sync: Pick<BackgroundSync, 'ingestNetworkRevenue' | 'triggerBackgroundSync'>;
   readIncome: ReadIncome;
   /** Whether creators are watched in hidden pages too. */

@@ -61,6 +61,8 @@ export function createTestApp({ env, creators = [], service, ...options }: TestA
       await app.start([]);
       const [window] = platform.windows;
       if (!window) throw new Error('The window did not open');
+      // Its user may see every creator.
+      window.page.onRun = (script) => (script.includes('/shown') ? 204 : undefined);
       return window;
     },
   };

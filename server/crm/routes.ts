@@ -53,6 +53,7 @@ export function crmRoutes(
     ['POST', '/api/creators', requireAuth, requireOwner, creators.save],
     ['POST', '/api/creators/identify', requireAuth, requireOwner, creators.identify],
     ['POST', '/api/creators/heartbeat', requireAuth, requireOwner, creators.heartbeat],
+    ['GET', '/api/creators/:id/shown', requireAuth, creators.isShown],
     ['PATCH', '/api/creators/:id', requireAuth, requireOwner, creators.edit],
     ['POST', '/api/creators/:id/visibility', requireAuth, requireOwner, creators.setVisibility],
     ['GET', '/api/creators/:id/assignments', requireAuth, requireOwner, creators.assignments],

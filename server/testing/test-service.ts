@@ -136,7 +136,7 @@ export function caller(baseUrl: string, ownHeaders: Record<string, string>): Cal
     });
     const text = await answer.text();
     const isJson = answer.headers.get('content-type')?.includes('json');
-    return { status: answer.status, headers: answer.headers, body: isJson ? JSON.parse(text) : text };
+    return { status: answer.status, headers: answer.headers, body: isJson && text ? JSON.parse(text) : text };
   };
   return {
     request,

@@ -1,7 +1,7 @@
 import type { Request, RequestHandler } from 'express';
 import type { Audit } from '../../auth/audit.ts';
 import { signedIn } from '../../auth/context.ts';
-import type { AccessScope } from '../../auth/scope.ts';
+import { type AccessScope, creatorWhere, scopeParams } from '../../auth/scope.ts';
 import type { Clock } from '../../base/clock.ts';
 import { refuse } from '../../base/errors.ts';
 import type { FreshState, WorkspaceSync } from '../../base/ports.ts';
@@ -35,6 +35,20 @@ export function createCreatorRoutes(deps: {
     const assigned = deps.scope.assignedCreatorIds(auth);
     const creators = creatorsWithStats(db, auth.agency.id, clock.now());
     response.json(assigned ? creators.filter(({ id }) => assigned.includes(id)) : creators);
+  };
+
+  /** Whether the member is to see the creator, or `all` of them: the shell asks before it tells of any. */
+  const isShown: RequestHandler = (request, response) => {
+    const { id } = request.params;
+    const scope = deps.scope.scopedCreatorId(request, id);
+    const isWorkedWith = () =>
+      db.get(
+        `SELECT 1 FROM creators WHERE ${creatorWhere(scope!, 'id')} AND status = 'active'
+         AND COALESCE(is_visible, 1) = 1`,
+        scopeParams(scope!, signedIn(request).agency.id),
+      );
+    if (scope !== id || !(scope === 'all' || isWorkedWith())) refuse(404, 'Creator not found');
+    response.status(204).end();
   };
 
   const save: RequestHandler = (request, response) => {
@@ -145,6 +159,7 @@ export function createCreatorRoutes(deps: {
 
   return {
     list,
+    isShown,
     save,
     edit,
     setVisibility,

@@ -121,6 +121,21 @@ test('only active members of the agency are assigned, and a manager sees no othe
   expect(await visible()).toEqual([]);
 });
 
+test('the shell learns whom the window’s user is to see', async () => {
+  const agency = service.owner('Eyes');
+  const [mine, other, hidden, paused] = Array.from({ length: 4 }, () => service.creator(agency.agencyId));
+  const manager = service.member(agency.agencyId, 'manager', [mine!, hidden!]);
+  await agency.post(`/api/creators/${hidden}/visibility`);
+  await agency.patch(`/api/creators/${paused}`, { status: 'inactive' });
+  const shown = async (member: Member) => {
+    const asked = ['all', mine, other, hidden, paused, service.creator(owner.agencyId), 0];
+    const answers = asked.map((id) => member.request('HEAD', `/api/creators/${id}/shown`));
+    return (await Promise.all(answers)).map(({ status }) => status);
+  };
+  expect(await shown(agency)).toEqual([204, 204, 204, 404, 404, 404, 404]);
+  expect(await shown(manager)).toEqual([404, 204, 404, 404, 404, 404, 404]);
+});
+
 test('adding a creator completes the onboarding of its agency', async () => {
   const agency = service.owner('Newcomers');
   await agency.post('/api/creators', { handle: '@first' });
