@@ -156,6 +156,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     intervalMs: Number(env.DOVRA_SYNC_INTERVAL_MS),
     checkpointCreatorSession: (partition, reason) =>
       sessions.checkpointFanslySession(sessions.protectFanslySession(partition), reason),
+    apiHeaders: sessions.apiHeadersOf,
     onCreatorResult: (result, { id }) =>
       operations.sessionHealth.recordFanslyOperationResult(id, result, 'background_sync'),
     random: Math.random,

@@ -21,6 +21,8 @@ export type ApiHeaders = Readonly<Record<string, string>>;
 export interface SessionKeeper {
   /** The session of a Fansly partition, under protection from now on; null for any other name. */
   protectFanslySession(name: string): Partition | null;
+  /** The API headers caught so far in the session of that name. */
+  apiHeadersOf(name: string): ApiHeaders | undefined;
   /** Hands an embedded page the API headers caught so far, if there are any. */
   sendApiHeaders(page: Page): void;
   /** False when there is nothing to flush or the flush fails, which is logged. */
@@ -120,6 +122,7 @@ export function createSessionKeeper(options: KeeperOptions): SessionKeeper {
 
   return {
     protectFanslySession,
+    apiHeadersOf: (name) => apiHeaders.get(platform.partition(name)),
     sendApiHeaders,
     checkpointFanslySession,
     checkpointAllFanslySessions,

@@ -2,13 +2,13 @@
  * Fansly tells a creator's income in two answers, one of months and one of single earnings. They are gathered here and
  * posted together, 2.5 seconds after the last one came.
  */
-import type { Clock, Timer } from '../../shared/clock.ts';
+import { type Clock, localDay, type Timer } from '../../shared/clock.ts';
 import type { SyncCreatorEntry } from '../service/creators.ts';
 import type { CloudSaves } from './cloud-saves.ts';
 import type { RevenuePosts, SnapshotBatch } from './revenue-posts.ts';
 import { dollarsToCents, normalizeSnapshotTotals, type SyncSnapshot } from './snapshot.ts';
 import { addTotals } from './revenue-parser.ts';
-import { type DayRevenue, isTold, monthStartDay, type ToldPeriod } from './wallet-answers.ts';
+import { type DayRevenue, type Earnings, isTold, monthStartDay } from './wallet-answers.ts';
 
 const API_PARTS_FLUSH_MS = 2_500;
 /** Several watch the same pages, and some tell of an answer later than others. */
@@ -19,11 +19,6 @@ export interface ApiRevenueParts {
   pageUrl: string;
   months?: DayRevenue[];
   earnings?: Earnings;
-}
-
-interface Earnings {
-  days: DayRevenue[];
-  told: ToldPeriod;
 }
 
 export interface ApiParts {
@@ -48,16 +43,16 @@ export function createApiParts({ posts, cloudSaves, onSaved, clock, log }: Parts
   const pending = new Map<number, ApiRevenueParts>();
   const timers = new Map<number, Timer>();
   const flushing = new Map<number, Promise<boolean>>();
-  const heard = new Map<string, { text: string; at: number }>();
+  /** When each answer was heard last, by creator. */
+  const heard = new Map<number, Map<string, number>>();
 
   /** Stored once more, an answer would take off what was sold since. */
   function isEcho(creatorId: number, { months, earnings }: ApiRevenueParts) {
-    const key = `${creatorId}:${months ? 'months' : 'earnings'}`;
     const text = JSON.stringify(months ?? earnings?.days);
-    const last = heard.get(key);
-    if (last?.text === text && clock.millis() - last.at < ECHO_MS) return true;
-    heard.set(key, { text, at: clock.millis() });
-    return false;
+    const recent = [...(heard.get(creatorId) ?? [])].filter(([, at]) => clock.millis() - at < ECHO_MS);
+    const isKnown = recent.some(([known]) => known === text);
+    heard.set(creatorId, new Map(isKnown ? recent : [...recent, [text, clock.millis()]]));
+    return isKnown;
   }
 
   function add(creator: SyncCreatorEntry, parts: ApiRevenueParts) {
@@ -96,14 +91,15 @@ export function createApiParts({ posts, cloudSaves, onSaved, clock, log }: Parts
   async function post(creator: SyncCreatorEntry, { pageUrl, months, earnings }: ApiRevenueParts) {
     const lifetimeOfMonths = dollarsToCents(addTotals(months ?? [])?.total ?? 0);
     await posts.postLifetimeTotal(creator, lifetimeOfMonths);
-    const monthStart = monthStartDay(new Date(clock.millis()));
+    const now = new Date(clock.millis());
+    const monthStart = monthStartDay(now);
     const month = months?.find(({ day }) => day === monthStart);
     // An empty list would clear everything, so it must agree with the months.
     if (earnings && (earnings.days.length > 0 || months?.length === 0)) {
       await posts.postSnapshotBatch(creator, {
         pageUrl,
         lifetimeTotalCents: Math.max(lifetimeOfMonths, dollarsToCents(addTotals(earnings.days)?.total ?? 0)),
-        ...toRows(earnings, monthStart),
+        ...toBatch(earnings, now),
       });
     } else if (month) {
       await posts.postSnapshot(creator, toMonthSnapshot(month, pageUrl), 'fansly-api-monthly');
@@ -115,7 +111,7 @@ export function createApiParts({ posts, cloudSaves, onSaved, clock, log }: Parts
   function forget(creatorId: number) {
     timers.get(creatorId)?.cancel();
     pending.delete(creatorId);
-    for (const kind of ['months', 'earnings']) heard.delete(`${creatorId}:${kind}`);
+    heard.delete(creatorId);
   }
 
   return {
@@ -132,8 +128,10 @@ export function createApiParts({ posts, cloudSaves, onSaved, clock, log }: Parts
   };
 }
 
-function toRows({ days, told }: Earnings, monthStart: string): Pick<SnapshotBatch, 'rows' | 'told'> {
-  const firstOfMonth = isTold(told, monthStart) ? days.find(({ day }) => day >= monthStart) : undefined;
+export function toBatch({ days, told }: Earnings, now: Date): Pick<SnapshotBatch, 'rows' | 'told'> {
+  const monthStart = monthStartDay(now);
+  const isWholeMonth = isTold(told, monthStart) && isTold(told, localDay(now));
+  const firstOfMonth = isWholeMonth ? days.find(({ day }) => day >= monthStart) : undefined;
   const rows = days.map((row) => ({
     day: row.day,
     totals: normalizeSnapshotTotals(row.totals),
@@ -153,9 +151,14 @@ const toMonthSnapshot = ({ day, totals }: DayRevenue, pageUrl: string): SyncSnap
   replaceMonth: true,
 });
 
-/** Newer answers replace older ones, unless they tell of a shorter time. */
+/** Newer answers replace older ones, unless they tell of a shorter time within theirs. */
 function merge(older: ApiRevenueParts | undefined, newer: ApiRevenueParts | undefined): ApiRevenueParts {
   const { earnings } = { ...older };
-  const isWider = earnings && newer?.earnings && earnings.told.fromDay < newer.earnings.told.fromDay;
+  const told = newer?.earnings?.told;
+  const isWider =
+    earnings &&
+    told &&
+    earnings.told.fromDay < told.fromDay &&
+    isTold(earnings.told, localDay(Date.parse(told.until) - 1));
   return { pageUrl: '', ...older, ...newer, ...(isWider && { earnings }) };
 }

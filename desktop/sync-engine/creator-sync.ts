@@ -9,11 +9,13 @@ import { isFanslyRevenueUrl } from '../../shared/fansly/revenue-address.ts';
 import { desktopSize, type HiddenViews } from '../browser-view-lifecycle.ts';
 import type { HiddenPage, Page } from '../platform/platform.ts';
 import type { SyncCreatorEntry } from '../service/creators.ts';
+import type { EarningsList, ReadEarlierEarnings } from './earlier-earnings.ts';
 import type { EarningsPage } from './earnings-page.ts';
 import type { CaptureCreatorMetrics } from './follower-count.ts';
 import type { Pause } from './pauses.ts';
 import type { RevenueCapture } from './revenue-capture.ts';
 import { toSyncSnapshot, type RevenueIntake } from './revenue-intake.ts';
+import { revenueAnswerOf } from './revenue-parser.ts';
 import type { RevenuePosts } from './revenue-posts.ts';
 import type { SnapshotQueue } from './snapshot-queue.ts';
 
@@ -56,6 +58,7 @@ export interface CreatorSyncOptions {
   intake: Pick<RevenueIntake, 'ingestNetworkRevenue'>;
   queue: Pick<SnapshotQueue, 'queueSnapshot'>;
   posts: Pick<RevenuePosts, 'postSyncComplete'>;
+  readEarlierEarnings: ReadEarlierEarnings;
   captureCreatorMetrics: CaptureCreatorMetrics;
   /** Puts the creator's session on disk. */
   checkpointCreatorSession: (partition: string, reason: CheckpointReason) => Promise<boolean>;
@@ -99,7 +102,7 @@ export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
 
   async function readRevenue(creator: SyncCreatorEntry, page: Page, pace: Pace): Promise<Outcome> {
     capture.begin(creator.id);
-    listen(creator, page);
+    const heard = listen(creator, page);
     await options.checkpointCreatorSession(interactivePartitionForCreator(creator), 'before-sync');
     if (!(await earningsPage.loadEarningsPage(page, pace.load)) && !(await recover(creator, page))) {
       const isSignedOut = await earningsPage.isLoginSurface(page);
@@ -110,6 +113,7 @@ export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
     log(`Sync earnings page loaded for creator ${creator.id}`);
     await pause(...pace.settleMs);
     if (await capture.waitForRevenueCapture(creator, pace.captureMs)) {
+      if (heard.earnings) await options.readEarlierEarnings(creator, page, heard.earnings);
       await posts.postSyncComplete(creator);
       log(`Sync ok creator ${creator.id}: fansly revenue api captured`);
       return { ok: true, reason: 'api_snapshot_saved' };
@@ -119,14 +123,18 @@ export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
 
   /** The page's own requests tell more than its text. */
   function listen(creator: SyncCreatorEntry, page: Page) {
+    const heard: { earnings?: EarningsList } = {};
     page.observeNetwork({
       maxBytes: MAX_ANSWER_BYTES,
       wants: ({ url, status }) => status >= 200 && status < 300 && isFanslyRevenueUrl(url),
       response({ url }, body) {
-        intake.ingestNetworkRevenue(creator.id, JSON.parse(body), url);
+        const answer: unknown = JSON.parse(body);
+        intake.ingestNetworkRevenue(creator.id, answer, url);
+        if (revenueAnswerOf(url) === 'earnings') heard.earnings ??= { url, answer };
       },
       failed: (error) => log(`Unreadable answer to creator ${creator.id}: ${error.message}`),
     });
+    return heard;
   }
 
   async function readPageText(creator: SyncCreatorEntry, page: Page, readings: number): Promise<Outcome> {

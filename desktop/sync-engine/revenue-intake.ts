@@ -17,13 +17,7 @@ import {
   type SyncSnapshot,
 } from './snapshot.ts';
 import type { SnapshotQueue } from './snapshot-queue.ts';
-import {
-  isTold,
-  monthStartDay,
-  parseFanslyEarningsDailyRows,
-  parseFanslyMonthlyStatsHistory,
-  toldPeriod,
-} from './wallet-answers.ts';
+import { earningsIn, hasNextPage, monthStartDay, parseFanslyMonthlyStatsHistory } from './wallet-answers.ts';
 
 export interface RevenueIntake {
   /** What a page shows. False when it isn't taken. */
@@ -100,11 +94,10 @@ export function createRevenueIntake(options: IntakeOptions): RevenueIntake {
     if (revenueAnswerOf(url) === 'months') {
       return { months: parseFanslyMonthlyStatsHistory(answer) };
     }
-    const told = toldPeriod(url, now());
-    if (!told) return null;
-    // Of a day at the edge only a part was asked for.
-    const days = parseFanslyEarningsDailyRows(answer).filter(({ day }) => isTold(told, day));
-    return { earnings: { days, told } };
+    // Where a later page begins, its address doesn't say.
+    if (Number(URL.parse(url)?.searchParams.get('offset')) > 0) return null;
+    const earnings = earningsIn(answer, url, now(), hasNextPage(answer, url));
+    return earnings && { earnings };
   }
 
   return { ingestVisibleSnapshot, ingestNetworkRevenue };

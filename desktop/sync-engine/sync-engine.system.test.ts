@@ -33,8 +33,10 @@ test('the first round stores each day of two creators to the cent, and moves nob
   const expected = creators.map(({ fansly }, which) => {
     fansly.account.followCount = 1_200;
     const fan = site.world.addFan({ username: `fan${which}` });
+    // The first one's history takes two pages.
+    fansly.earningsPerAnswer = 100;
     const days: Record<string, number> = {};
-    for (let count = 0; count < 40; count++) {
+    for (let count = 0; count < (which ? 40 : 140); count++) {
       const at = Date.now() - count * 2 * DAY;
       const { totalNet } = fansly.earn(count % 3 ? 'tip' : 'media', fan, (count + which) * 105 + 25, at);
       days[localDay(at)] = totalNet / 10;

@@ -1,5 +1,7 @@
-import { describe, expect, test, vi } from 'vitest';
-import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { type FakeClock, fakeClock } from '../../server/testing/fake-clock.ts';
+import { startTestService } from '../../server/testing/test-service.ts';
+import { localDay } from '../../shared/clock.ts';
 import { creatorPartitionName } from '../../shared/fansly/partitions.ts';
 import { createIsFanslyUrl, fanslySite } from '../../shared/fansly/site.ts';
 import { createHiddenViews } from '../browser-view-lifecycle.ts';
@@ -21,15 +23,16 @@ const months = (totalNet: number) => ({ response: [{ year: 2026, month: 3, total
 interface Setup {
   creators?: number;
   /** What the service makes of a post. */
-  answer?: (path: string) => Partial<ServiceAnswer> | Promise<Partial<ServiceAnswer>>;
+  answer?: (path: string, body: object) => Partial<ServiceAnswer> | Promise<Partial<ServiceAnswer>>;
   /** What happens in a hidden view that is led somewhere. */
   visit?: (page: FakePage, url: string) => void;
-  text?: (page: FakePage) => string;
+  text?: (page: FakePage, script: string) => string;
+  clock?: FakeClock;
 }
 
-async function setUp({ creators: count = 1, answer = () => ({}), visit, text = () => '' }: Setup = {}) {
+async function setUp(setup: Setup = {}) {
+  const { creators: count = 1, answer = () => ({}), visit, text = () => '', clock = fakeClock() } = setup;
   const platform = createFakePlatform();
-  const clock = fakeClock();
   const posts: { path: string; body: Record<string, any>; at: number }[] = [];
   const started = clock.millis();
   const list = Array.from({ length: count }, (_, index) => ({
@@ -44,7 +47,7 @@ async function setUp({ creators: count = 1, answer = () => ({}), visit, text = (
     get: async () => ({ ok: true, status: 200, body: { creators: list } }),
     async post(path: string, body: object) {
       posts.push({ path, body, at: clock.millis() - started });
-      return { ok: true, status: 200, body: {}, ...(await answer(path)) };
+      return { ok: true, status: 200, body: {}, ...(await answer(path, body)) };
     },
   };
   const creators = createCreatorDirectory(service);
@@ -52,7 +55,7 @@ async function setUp({ creators: count = 1, answer = () => ({}), visit, text = (
   platform.on('page-created', ({ page }) => {
     const fake = page as FakePage;
     open.push(platform.pages().length);
-    fake.onRun = () => text(fake);
+    fake.onRun = (script) => text(fake, script);
     const load = fake.load.bind(fake);
     fake.load = async (url) => {
       await load(url);
@@ -79,6 +82,7 @@ async function setUp({ creators: count = 1, answer = () => ({}), visit, text = (
     views,
     http: async () => Response.json({ response: [] }),
     intervalMs: 0,
+    apiHeaders: () => ({ authorization: 'token' }),
     checkpointCreatorSession: async () => true,
     onCreatorResult,
     random: () => 0.5,
@@ -182,6 +186,23 @@ describe('answers of Fansly', () => {
     expect(revenue()).toHaveLength(before);
   });
 
+  test('a page of the list speaks only for the days that it holds whole', async () => {
+    const { engine, clock, revenue } = await setUp();
+    const hours = (count: number) => Array.from({ length: count }, (_, hour) => day - hour * 3_600_000);
+    const page = (count: number, query: string) => {
+      const response = hours(count).map((timestamp) => ({ timestamp, type: 2110, totalNet: 1_000 }));
+      return engine.ingestNetworkRevenue(1, { response }, `${api}/stats?${query}`);
+    };
+    expect(page(50, 'limit=50&offset=50')).toBe(false);
+    // Also when Fansly sends less than was asked for.
+    page(100, 'limit=1000');
+    await clock.pass(3_000);
+    expect(revenue().at(-1)!.body).toMatchObject({
+      told: { fromDay: '2026-03-02' },
+      rows: [{ day: '2026-03-02', totals: { total: 24 } }, {}, {}, { day: '2026-03-05' }],
+    });
+  });
+
   test('only answers about the income of a known creator count', async () => {
     const { engine } = await setUp();
     const answers = [
@@ -194,6 +215,74 @@ describe('answers of Fansly', () => {
     expect(answers).toEqual([false, false, false, false, true]);
   });
 });
+
+test.each([100, 1_000])(
+  'a history of 5,000 earnings is stored to the cent, told in pages of %i',
+  async (pageSize) => {
+    const clock = fakeClock();
+    const service = await startTestService({ clock });
+    onTestFinished(() => service.stop());
+    const { agencyId } = service.owner();
+    const id = service.creator(agencyId);
+    // Over 101 days, and one of them with more than any page holds.
+    const sales = Array.from({ length: 5_000 }, (_, index) => ({
+      timestamp:
+        clock.millis() - (index < 1_300 ? 40.2 * 86_400_000 + index : (index % 101) * 86_400_000 + index),
+      type: 7101,
+      totalNet: (index % 37) * 1_010 + 1_000,
+    }));
+    const list = (address: string) => {
+      const query = new URL(address).searchParams;
+      const [offset, limit] = [Number(query.get('offset')), Number(query.get('limit'))];
+      const asked = sales.filter(({ timestamp }) => timestamp <= Number(query.get('before')));
+      asked.sort((a, b) => b.timestamp - a.timestamp);
+      return { response: asked.slice(offset, offset + Math.min(limit, pageSize)) };
+    };
+    let requests = 0;
+    const start = () =>
+      setUp({
+        clock,
+        answer: async (path, body) => {
+          const { status, body: answer } = await service.shell.post(path, {
+            ...body,
+            agencyId,
+            creatorReference: { id },
+          });
+          return { status, body: answer, ok: status === 200 };
+        },
+        visit(page, url) {
+          if (url !== earningsPage) return;
+          const address = `${api}/stats?before=${clock.millis()}&after=0&limit=1000&offset=0`;
+          receives(page, address, list(address));
+        },
+        text(_page, script) {
+          const [address] = /https:[^"]+/.exec(script) ?? [];
+          requests += address ? 1 : 0;
+          return address ? JSON.stringify(list(address)) : '';
+        },
+      });
+
+    let app = await start();
+    for (const round of [1, 2, 3, 4]) {
+      requests = 0;
+      if (round === 4) app = await start();
+      // The service answers in its own time.
+      let isRunning = true;
+      const result = app.engine.syncAllCreators().finally(() => (isRunning = false));
+      while (isRunning) await clock.pass(500);
+      expect(await result).toMatchObject({ ok: true });
+      const expected: Record<string, number> = {};
+      for (const { timestamp, totalNet } of sales) {
+        expected[localDay(timestamp)] = (expected[localDay(timestamp)] ?? 0) + totalNet / 10;
+      }
+      const days = service.db.all<{ day: string; total_cents: number }>('SELECT * FROM daily_stats');
+      expect(Object.fromEntries(days.map(({ day, total_cents }) => [day, total_cents]))).toEqual(expected);
+      // Only the first sync of each run reads all of it.
+      if (round === 2 || round === 3) expect(requests).toBeLessThan(15);
+      sales.push({ timestamp: clock.millis(), type: 7101, totalNet: 77_000 });
+    }
+  },
+);
 
 describe('what pages show', () => {
   const visible = (total: number, text = `Total $${total}.00`) => ({ pageUrl: earningsPage, text });

@@ -2,6 +2,7 @@
  * Keeps every creator's revenue as Fansly has it, without touching the pages that people work in. What it consists of:
  *   rounds, trigger       when creators are synced
  *   creator-sync          one creator's turn, in a hidden view
+ *   earlier-earnings      what the first page of Fansly's list of earnings leaves out
  *   revenue-intake        what pages show and Fansly answers, read by revenue-parser
  *   api-parts             Fansly's own figures of all days, on their way to the service
  *   snapshot-queue        other readings on their way there
@@ -13,9 +14,11 @@ import type { FanslySite } from '../../shared/fansly/site.ts';
 import type { HiddenViews } from '../browser-view-lifecycle.ts';
 import type { ServiceClient } from '../service/client.ts';
 import type { CreatorDirectory, SyncCreatorEntry } from '../service/creators.ts';
+import type { ApiHeaders } from '../sessions/keeper.ts';
 import { createApiParts, type ApiParts } from './api-parts.ts';
 import { createCloudSaves } from './cloud-saves.ts';
 import { createCreatorSync, type CreatorSyncOptions } from './creator-sync.ts';
+import { createReadEarlierEarnings } from './earlier-earnings.ts';
 import { createEarningsPage } from './earnings-page.ts';
 import { createFollowerCount } from './follower-count.ts';
 import { createReadPage } from './page-text.ts';
@@ -41,6 +44,8 @@ export interface SyncEngineOptions {
   /** Between the beginnings of two rounds. */
   intervalMs: number;
   checkpointCreatorSession: CreatorSyncOptions['checkpointCreatorSession'];
+  /** The headers with which a session's own pages sign their requests to Fansly. */
+  apiHeaders: (partition: string) => ApiHeaders | undefined;
   onCreatorResult: (result: CreatorSyncResult, creator: SyncCreatorEntry) => void;
   random: () => number;
   clock: Clock;
@@ -66,6 +71,7 @@ export function createSyncEngine(options: SyncEngineOptions): SyncEngine {
     intake,
     queue,
     posts,
+    readEarlierEarnings: createReadEarlierEarnings({ ...options, readPage, posts, pause }),
     captureCreatorMetrics: createFollowerCount({ ...options, readPage, pause }),
     pause,
   });

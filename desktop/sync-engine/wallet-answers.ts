@@ -51,7 +51,9 @@ export function parseFanslyEarningsDailyRows(answer: unknown): DayRevenue[] {
     const timestamp = Number(row.timestamp);
     if (!timestamp || Number.isNaN(new Date(timestamp).getTime()) || !walletUnits(row)) continue;
     const day = localDay(timestamp);
-    days.set(day, [...(days.get(day) ?? []), row]);
+    const others = days.get(day);
+    if (others) others.push(row);
+    else days.set(day, [row]);
   }
   return [...days]
     .map(([day, rows]) => ({ day, totals: sumRows(rows) }))
@@ -82,13 +84,41 @@ export interface ToldPeriod {
   until: string;
 }
 
+/** Days with income, and the period of which they are all. */
+export interface Earnings {
+  days: DayRevenue[];
+  told: ToldPeriod;
+}
+
+/**
+ * Whether the list goes on after this page of it. Fansly may send fewer rows than were asked for, but what it limits
+ * itself to is a round number.
+ */
+export function hasNextPage(answer: unknown, url: string): boolean {
+  const { length } = rowsOf(answer);
+  const limit = Number(URL.parse(url)?.searchParams.get('limit')) || Infinity;
+  return length > 0 && (length >= limit || length % 100 === 0);
+}
+
+/** What a list says that begins where its address does, or null when it holds no whole day. */
+export function earningsIn(answer: unknown, url: string, now: Date, hasMore: boolean): Earnings | null {
+  const oldest = rowsOf(answer).reduce((time, { timestamp }) => Math.min(time, Number(timestamp)), Infinity);
+  if (hasMore && !Number.isFinite(oldest)) return null;
+  const told = toldPeriod(url, now, hasMore ? oldest + 1 : 0);
+  // Of a day at the edge only a part was asked for.
+  return told && { days: parseFanslyEarningsDailyRows(answer).filter(({ day }) => isTold(told, day)), told };
+}
+
 const RECENT_MS = 10 * 60_000;
 
-/** The address says between which times the earnings were asked for. Null when that holds no whole day. */
-export function toldPeriod(url: string, now: Date): ToldPeriod | null {
+/**
+ * The address says between which times the earnings were asked for, and `since` from when on they came. Null when that
+ * holds no whole day.
+ */
+export function toldPeriod(url: string, now: Date, since = 0): ToldPeriod | null {
   const query = URL.parse(url)?.searchParams;
   const time = (name: string) => Date.parse(fanslyTimestampToIso(query?.get(name)));
-  const [after, before] = [time('after'), time('before')];
+  const [after, before] = [Math.max(time('after') || 0, since), time('before')];
   const fromDay = after > 0 ? firstWholeDay(after) : '1970-01-01';
   const isUpToNow = !(before < now.getTime() - RECENT_MS);
   const until = isUpToNow ? Math.min(before || Infinity, now.getTime()) : startOfDay(before + 1);

@@ -60,6 +60,8 @@ export class Creator {
   readonly media: AccountMedium[] = [];
   readonly bundles: Bundle[] = [];
   readonly earnings: Earning[] = [];
+  /** Whatever is asked for, one answer of the ledger holds no more. */
+  earningsPerAnswer = 1_000;
   /** The newest first. */
   readonly notifications: Notification[] = [];
 

@@ -6,7 +6,7 @@ import type { DailyStatRow } from '../../store/rows.ts';
 import { type Bucket, bucketOf } from '../../store/revenue-buckets.ts';
 import { applyRevenueDelta } from './revenue-ledger.ts';
 import { createRevenueSourceHash, normalizeMoney, type RevenueType, toIsoDay } from './revenue-values.ts';
-import { hasToldDay } from './told-days.ts';
+import { hasToldDay, hasToldSince } from './told-days.ts';
 
 // A snapshot states a creator's income of one day. Applied absolutely it replaces the day; as a difference it books
 // what has grown since the last one, for figures that are read many times a day.
@@ -158,21 +158,24 @@ const stampSync = (db: Writer, creatorId: number, now: string) =>
 
 /** A page that shows the whole month reports it as its first day. */
 export const isMonthAmongToldDays = (db: Reader, creatorId: number, { day }: RevenueSnapshot, clock: Clock) =>
-  day === currentMonthWindow(clock).monthStart && hasToldDay(db, creatorId, day);
+  day === currentMonthWindow(clock).monthStart && hasToldSince(db, creatorId, day);
 
-/** The month's other days are known one by one, so today gets what they leave of the month. */
+/**
+ * The month's other days are known one by one, so today gets what they leave of the month. Where its beginning isn't
+ * known yet, that is what they leave.
+ */
 export function applyRestOfMonth(
   db: Writer,
   creatorId: number,
   { currency, totals }: RevenueSnapshot,
   clock: Clock,
 ): AppliedSnapshot {
-  const today = localDay(clock.millis());
   const { monthStart, monthEnd } = currentMonthWindow(clock);
+  const restDay = hasToldDay(db, creatorId, monthStart) ? localDay(clock.millis()) : monthStart;
   const days = db.all<DailyStatRow>(
     `SELECT * FROM daily_stats
      WHERE creator_id = ? AND currency = ? AND day >= ? AND day < ? AND day <> ?`,
-    [creatorId, currency, monthStart, monthEnd, today],
+    [creatorId, currency, monthStart, monthEnd, restDay],
   );
   const rest = (cents: number, column: Bucket | 'total_cents') =>
     Math.max(0, cents - days.reduce((sum, day) => sum + day[column], 0));
@@ -181,7 +184,7 @@ export function applyRestOfMonth(
     totalCents: rest(totals.totalCents, 'total_cents'),
   };
   if (left.totalCents === 0) return { deltaSummary: perBucket(() => 0), appliedCount: 0 };
-  return applyRevenueSnapshotAbsolute(db, creatorId, { day: today, currency, totals: left }, clock.now());
+  return applyRevenueSnapshotAbsolute(db, creatorId, { day: restDay, currency, totals: left }, clock.now());
 }
 
 /** Clears the creator's days of the month that it is now, whatever month the figures to come are of. */

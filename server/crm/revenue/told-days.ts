@@ -46,7 +46,10 @@ export function beginToldPeriod(db: Writer, creatorId: number, period: ToldPerio
      WHERE creator_id = ? AND currency = 'USD' AND day >= ? AND day <= ? AND day IS NOT ?`,
     [creatorId, period.fromDay, last, toldFurther ?? null],
   );
-  const meets = known && period.fromDay <= localDay(Date.parse(known.until)) && known.fromDay <= last;
+  const meets =
+    known &&
+    period.fromDay <= localDay(Date.parse(known.until)) &&
+    known.fromDay <= localDay(Date.parse(period.until));
   // Of two periods with a gap between them the later one is worth more.
   if (known && !meets && known.until > period.until) return toldFurther;
   const [fromDay, until] = meets
@@ -64,6 +67,12 @@ export function hasToldInstant(db: Reader, creatorId: number, instant: string): 
   const period = periodOf(db, creatorId);
   const time = parseInstant(instant);
   return period !== undefined && localDay(time) >= period.fromDay && time <= Date.parse(period.until);
+}
+
+/** Whether the history has told anything of the time from the day on. */
+export function hasToldSince(db: Reader, creatorId: number, day: string): boolean {
+  const period = periodOf(db, creatorId);
+  return period !== undefined && lastDay(period) >= day;
 }
 
 /** Whether the history has told the day from its beginning to its end. */

@@ -47,7 +47,11 @@ const notifications: ApiRoute = ({ creator, query }) => {
 
 export const incomeRoutes: Record<string, ApiRoute> = {
   'GET /account/wallets/earnings/monthlystats': byMonth,
-  'GET /account/wallets/earnings/stats': (request) => ledger(request).map(withoutFan),
+  'GET /account/wallets/earnings/stats': (request) => {
+    const { creator, query } = request;
+    const limit = Math.min(Number(query.limit ?? Infinity), creator.earningsPerAnswer);
+    return slice(ledger(request), { ...query, limit: String(limit) }).map(withoutFan);
+  },
   'GET /account/wallets/earnings/stats/accounts': (request) => slice(ledger(request), request.query, 1000),
   'GET /account/wallets/earnings/monthlystats/accounts': (request) =>
     byMonth(request).map((sum) => ({ ...sum, correlationAccountId: request.query.correlationAccountId })),

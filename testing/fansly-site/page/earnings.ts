@@ -24,7 +24,7 @@ export function earnings(): View {
     const before = Date.now();
     const [months, rows] = await Promise.all([
       api<Month[]>('/account/wallets/earnings/monthlystats'),
-      api<Earning[]>(`/account/wallets/earnings/stats?before=${before}&after=0`),
+      api<Earning[]>(`/account/wallets/earnings/stats?before=${before}&after=0&limit=1000&offset=0`),
     ]);
     list.replaceChildren(...months.flatMap((month) => statement(month, rows)));
   };
