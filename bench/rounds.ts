@@ -66,6 +66,7 @@ export async function benchRounds(): Promise<Result[]> {
       http: site.fetch,
       intervalMs: 0,
       checkpointCreatorSession: async () => true,
+      apiHeaders: () => undefined,
       onCreatorResult: () => undefined,
       random: Math.random,
       clock: hurried,

@@ -156,7 +156,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     intervalMs: Number(env.DOVRA_SYNC_INTERVAL_MS),
     checkpointCreatorSession: (partition, reason) =>
       sessions.checkpointFanslySession(sessions.protectFanslySession(partition), reason),
-    apiHeaders: sessions.apiHeadersOf,
+    apiHeaders: (partition) => sessions.apiHeadersOf(partition),
     onCreatorResult: (result, { id }) =>
       operations.sessionHealth.recordFanslyOperationResult(id, result, 'background_sync'),
     random: Math.random,
@@ -166,6 +166,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
   answerSyncRequests(channels, {
     sync,
     creators,
+    maySeeCreator,
     sessions,
     onSignedInPage: (id) => operations.sessionHealth.noteSignedInPage(id),
     log: (message) => log('sync', message),

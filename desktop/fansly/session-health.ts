@@ -10,7 +10,7 @@ import type { WriteRuntimeLog } from '../runtime/log.ts';
 import type { CreatorDirectory } from '../service/creators.ts';
 import { nothing, type WindowChannels } from '../window/channels.ts';
 import type { MainWindow } from '../window/main-window.ts';
-import type { MaySeeCreator } from '../window/may-see.ts';
+import { type MaySeeCreator, onlySeen } from '../window/may-see.ts';
 
 const NOTICE_PAUSE_MS = 30 * 60_000;
 /** A signed-out page says so again and again, and each recovery loads Fansly's pages anew. */
@@ -57,11 +57,10 @@ export function createSessionHealth(options: HealthOptions): SessionHealth {
   const noticedAt = new Map<number, number>();
   const recoveries = new Map<number, { startedAt: number; running: boolean }>();
 
-  channels.answer('fansly:session-health', nothing, async () => {
-    const ended = [...loginRequired.values()];
-    const isSeen = await Promise.all(ended.map(({ creatorId }) => maySeeCreator(creatorId)));
-    return { ok: true, sessions: ended.filter((_health, index) => isSeen[index]) };
-  });
+  channels.answer('fansly:session-health', nothing, async () => ({
+    ok: true,
+    sessions: await onlySeen([...loginRequired.values()], maySeeCreator),
+  }));
 
   function recordFanslyOperationResult(
     creatorId: number,

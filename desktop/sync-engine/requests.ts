@@ -1,15 +1,18 @@
 /** What the app window has to do with the sync of creators' revenue. */
 import { z } from 'zod';
+import type { SyncRound } from '../../shared/desktop-bridge.ts';
 import { interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
 import type { CreatorDirectory } from '../service/creators.ts';
 import type { SessionKeeper } from '../sessions/keeper.ts';
 import { nothing, type WindowChannels } from '../window/channels.ts';
 import { number, text } from '../window/fields.ts';
+import { type MaySeeCreator, onlySeen } from '../window/may-see.ts';
 import type { SyncEngine } from './sync-engine.ts';
 
 interface SyncRequestOptions {
   sync: SyncEngine;
   creators: Pick<CreatorDirectory, 'getCreatorById'>;
+  maySeeCreator: MaySeeCreator;
   sessions: Pick<SessionKeeper, 'protectFanslySession' | 'checkpointFanslySession'>;
   /** Hears of every look at a creator's signed-in page. */
   onSignedInPage: (creatorId: number) => void;
@@ -18,19 +21,35 @@ interface SyncRequestOptions {
 
 export function answerSyncRequests(
   channels: WindowChannels,
-  { sync, creators, sessions, onSignedInPage, log }: SyncRequestOptions,
+  { sync, creators, maySeeCreator, sessions, onSignedInPage, log }: SyncRequestOptions,
 ): void {
-  channels.answer('sync:creator', number, (creatorId) => {
+  channels.answer('sync:creator', number, async (creatorId) => {
     log(`Manual sync requested for creator ${creatorId}`);
-    return sync.syncCreatorById(creatorId, { reason: 'manual' });
+    return seenOf(await sync.syncCreatorById(creatorId, { reason: 'manual' }));
   });
-  channels.answer('sync:all-creators', nothing, () => sync.syncAllCreators({ reason: 'manual' }));
-  channels.answer('sync:get-status', nothing, () => sync.getStatus());
+  channels.answer('sync:all-creators', nothing, async () =>
+    seenOf(await sync.syncAllCreators({ reason: 'manual' })),
+  );
+  channels.answer('sync:get-status', nothing, async () => {
+    const { lastRun, creators = [], ...status } = sync.getStatus();
+    return {
+      ...status,
+      lastRun: lastRun && (await seenOf(lastRun)),
+      creators: await onlySeen(creators, maySeeCreator),
+    };
+  });
   channels.listen('sync:authenticated', nothing, () => {
     // The sales agent needs them before the sync has had its turn.
     void sync.refreshCreators();
     sync.triggerBackgroundSync(250);
   });
+
+  /** A round goes through every creator; its outcome for the user is that of theirs. */
+  async function seenOf(round: SyncRound): Promise<SyncRound> {
+    if (!round.results?.length) return round;
+    const results = await onlySeen(round.results, maySeeCreator);
+    return { ...round, ok: results.every(({ ok }) => ok), results };
+  }
 
   // Comes with every look at a signed-in page, not just the first.
   channels.listen('sync:creator-switch', number, (creatorId) => {

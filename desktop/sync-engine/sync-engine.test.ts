@@ -30,8 +30,13 @@ interface Setup {
   clock?: FakeClock;
 }
 
-async function setUp(setup: Setup = {}) {
-  const { creators: count = 1, answer = () => ({}), visit, text = () => '', clock = fakeClock() } = setup;
+async function setUp({
+  creators: count = 1,
+  answer = () => ({}),
+  visit,
+  text = () => '',
+  clock = fakeClock(),
+}: Setup = {}) {
   const platform = createFakePlatform();
   const posts: { path: string; body: Record<string, any>; at: number }[] = [];
   const started = clock.millis();

@@ -11,6 +11,15 @@ const PAUSE_MS = 1_000;
 /** Whether she is to be seen in the window now. What names no creator tells of all of them. */
 export type MaySeeCreator = (creatorId: number | null) => Promise<boolean>;
 
+/** What is left of a list for the window. */
+export async function onlySeen<Item extends { creatorId?: number }>(
+  items: readonly Item[],
+  maySeeCreator: MaySeeCreator,
+): Promise<Item[]> {
+  const isSeen = await Promise.all(items.map(({ creatorId }) => maySeeCreator(creatorId ?? null)));
+  return items.filter((_item, index) => isSeen[index]);
+}
+
 export function createMaySeeCreator(
   mainWindow: Pick<MainWindow, 'page'>,
   clock: Pick<Clock, 'after'>,

@@ -109,6 +109,8 @@ export function startAppWindow(app: AppWindow, groups: readonly ScreenGroup[], w
   const { bridge, clock } = environment;
 
   notices.start();
+  // Whoever is paused, hidden or taken from the user needs no new login any more.
+  workspace.creators.state.subscribe(() => notices.refreshSessions());
   preferences.start();
   watchForUpdates(bridge, clock, window);
   whileSignedIn(session, (identity) => {

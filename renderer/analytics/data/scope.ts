@@ -8,8 +8,12 @@ import { isOwner } from '../../shell/state/session.ts';
  */
 export function currentScope({ session, navigation, workspace }: AppWindow): string {
   const { activeCreatorId } = navigation.state.getState();
-  if (activeCreatorId !== 'all' || isOwner(session.state.getState().auth.agency)) return activeCreatorId;
-  const { working } = creatorSets(workspace.creators.state.getState().value);
+  if (isOwner(session.state.getState().auth.agency)) return activeCreatorId;
+  const { value, status } = workspace.creators.state.getState();
+  const { working } = creatorSets(value);
+  // The chosen creator may be assigned to them no longer.
+  const isTheirs = status !== 'ready' || working.some(({ id }) => String(id) === activeCreatorId);
+  if (activeCreatorId !== 'all' && isTheirs) return activeCreatorId;
   const [first] = working.map(({ id }) => id).sort((a, b) => a - b);
   return first === undefined ? 'all' : String(first);
 }

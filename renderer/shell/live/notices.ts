@@ -16,6 +16,8 @@ export interface NoticesState {
 export interface Notices {
   state: StoreApi<NoticesState>;
   start(): void;
+  /** Asks the shell whose session needs a new login, of the creators that the user may see now. */
+  refreshSessions(): void;
   hidePurchase(): void;
 }
 
@@ -27,17 +29,25 @@ export function createNotices(
 ): Notices {
   const state = createStore<NoticesState>(() => ({ purchase: null, sessions: [] }));
   let hiding: Timer | undefined;
+  let heard = 0;
 
   const hidePurchase = () => {
     hiding?.cancel();
     state.setState({ purchase: null });
   };
-  const applySession = (health: FanslySessionHealth) =>
-    state.setState(({ sessions }) => ({ sessions: withSession(sessions, health) }));
+  function refreshSessions() {
+    const before = heard;
+    void bridge.getFanslySessionHealth?.().then(
+      // A change that has arrived meanwhile is newer than the answer.
+      ({ sessions }) => (before === heard ? state.setState({ sessions }) : refreshSessions()),
+      () => undefined,
+    );
+  }
 
   return {
     state,
     hidePurchase,
+    refreshSessions,
     start() {
       bridge.onPurchaseAlert?.((purchase) => {
         playChime();
@@ -47,17 +57,11 @@ export function createNotices(
       });
       bridge.onPurchaseOpen?.(({ creatorId }) => navigation.openFansly(creatorId));
       bridge.onFanslySessionOpen?.(({ creatorId }) => navigation.openFansly(creatorId));
-      if (!bridge.onFanslySessionState) return;
-      // Changes that arrive before the first answer are newer than what it holds.
-      const changed = new Set<number>();
-      bridge.onFanslySessionState((health) => {
-        changed.add(health.creatorId);
-        applySession(health);
+      bridge.onFanslySessionState?.((health) => {
+        heard++;
+        state.setState(({ sessions }) => ({ sessions: withSession(sessions, health) }));
       });
-      void bridge.getFanslySessionHealth?.().then(
-        ({ sessions }) => sessions.filter(({ creatorId }) => !changed.has(creatorId)).forEach(applySession),
-        () => undefined,
-      );
+      refreshSessions();
     },
   };
 }

@@ -2,9 +2,10 @@ import { useState } from 'react';
 import { useStore } from 'zustand';
 import { messageOf } from '../../shell/data/service.ts';
 import { formatCents, localTime } from '../../shell/format.ts';
+import { isOwner } from '../../shell/state/session.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { Initial } from '../../shell/ui/initial.tsx';
-import { useAppWindow, useCreators } from '../../shell/window-context.tsx';
+import { useAppWindow, useAuth, useCreators } from '../../shell/window-context.tsx';
 import { createCreator, emptyCreatorForm, type CreatorForm } from '../creators/creator-form.ts';
 import styles from './browser-cockpit.module.css';
 import { creatorConnectionLabel } from './connection-label.ts';
@@ -13,6 +14,7 @@ export function ModelsPanel() {
   const { t, language } = useTexts();
   const { navigation } = useAppWindow();
   const { listed } = useCreators();
+  const { agency } = useAuth();
   const active = useStore(navigation.state, ({ activeCreatorId }) => activeCreatorId);
   return (
     <section className={styles.panel}>
@@ -20,7 +22,7 @@ export function ModelsPanel() {
         <h2>Models</h2>
         <small>Creator context required</small>
       </header>
-      <NewModel />
+      {isOwner(agency) && <NewModel />}
       <ul className={styles.rows}>
         {listed.map((creator) => (
           <li key={creator.id}>

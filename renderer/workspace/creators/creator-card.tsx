@@ -8,6 +8,8 @@ import { isPaused } from './creator-filter.ts';
 
 interface CreatorCardProps {
   creator: CreatorWithStats;
+  /** Only owners hide and pause creators. */
+  mayEdit: boolean;
   /** Leads to the creator's Fansly page. */
   onOpen: () => void;
   onConnect: () => void;
@@ -15,7 +17,7 @@ interface CreatorCardProps {
   onUpdate: (patch: Record<string, unknown>) => void;
 }
 
-export function CreatorCard({ creator, onOpen, onConnect, onPause, onUpdate }: CreatorCardProps) {
+export function CreatorCard({ creator, mayEdit, onOpen, onConnect, onPause, onUpdate }: CreatorCardProps) {
   const texts = useTexts();
   const { t, say, language } = texts;
   const visible = (creator.is_visible ?? 1) !== 0;
@@ -63,18 +65,20 @@ export function CreatorCard({ creator, onOpen, onConnect, onPause, onUpdate }: C
         <Button size="xs" variant="default" aria-describedby={nameId} onClick={onConnect}>
           {say('Manage connection', 'Hantera koppling')}
         </Button>
-        <span className={styles.quiet}>
-          <button type="button" aria-describedby={nameId} onClick={() => onUpdate({ isVisible: !visible })}>
-            {t(visible ? 'hide' : 'show')}
-          </button>
-          <button
-            type="button"
-            aria-describedby={nameId}
-            onClick={() => (paused ? onUpdate({ status: 'active', isVisible: true }) : onPause())}
-          >
-            {t(paused ? 'activate' : 'deactivate')}
-          </button>
-        </span>
+        {mayEdit && (
+          <span className={styles.quiet}>
+            <button type="button" aria-describedby={nameId} onClick={() => onUpdate({ isVisible: !visible })}>
+              {t(visible ? 'hide' : 'show')}
+            </button>
+            <button
+              type="button"
+              aria-describedby={nameId}
+              onClick={() => (paused ? onUpdate({ status: 'active', isVisible: true }) : onPause())}
+            >
+              {t(paused ? 'activate' : 'deactivate')}
+            </button>
+          </span>
+        )}
       </footer>
     </article>
   );

@@ -4,12 +4,13 @@ import { useStore } from 'zustand';
 import type { CreatorWithStats } from '../../../shared/creators.ts';
 import { messageOf } from '../../shell/data/service.ts';
 import { formatCents } from '../../shell/format.ts';
+import { isOwner } from '../../shell/state/session.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { IconPlus, IconSearch } from '../../shell/ui/icons.ts';
 import { Notice } from '../../shell/ui/notice.tsx';
 import { DesktopPage } from '../../shell/ui/page.tsx';
 import { ScreenLoading } from '../../shell/ui/screen-loading.tsx';
-import { useAppWindow, useCreators } from '../../shell/window-context.tsx';
+import { useAppWindow, useAuth, useCreators } from '../../shell/window-context.tsx';
 import { AddCreatorDialog } from './add-creator-dialog.tsx';
 import { CreatorCard } from './creator-card.tsx';
 import { creatorTotals, filterCreators, type StatusFilter } from './creator-filter.ts';
@@ -28,6 +29,7 @@ interface CreatorsWorkspaceProps {
 export default function CreatorsWorkspace({ form, link }: CreatorsWorkspaceProps) {
   const { navigation, workspace } = useAppWindow();
   const { kept: creators, status } = useCreators();
+  const mayEdit = isOwner(useAuth().agency);
   const { t, say } = useTexts();
   const [filter, setFilter] = useState<StatusFilter>('active');
   const [search, setSearch] = useState('');
@@ -55,9 +57,11 @@ export default function CreatorsWorkspace({ form, link }: CreatorsWorkspaceProps
       title={t('creators')}
       subtitle={t('creatorSessionsSubtitle')}
       actions={
-        <Button leftSection={<IconPlus size={15} />} disabled={busy} onClick={add}>
-          {t('addCreator')}
-        </Button>
+        mayEdit && (
+          <Button leftSection={<IconPlus size={15} />} disabled={busy} onClick={add}>
+            {t('addCreator')}
+          </Button>
+        )
       }
     >
       <Summary creators={creators} />
@@ -91,7 +95,9 @@ export default function CreatorsWorkspace({ form, link }: CreatorsWorkspaceProps
         <p className={styles.empty}>
           {creators.length
             ? say('No creators match your search.', 'Inga modeller matchar din sökning.')
-            : t('addFirstCreatorEmpty')}
+            : mayEdit
+              ? t('addFirstCreatorEmpty')
+              : say('No creator is assigned to you yet.', 'Ingen modell är tilldelad dig ännu.')}
         </p>
       )}
       <div className={styles.cards}>
@@ -99,16 +105,19 @@ export default function CreatorsWorkspace({ form, link }: CreatorsWorkspaceProps
           <CreatorCard
             key={creator.id}
             creator={creator}
+            mayEdit={mayEdit}
             onOpen={() => navigation.openFansly(creator.id)}
             onConnect={() => void link.openLinkDialog(creator)}
             onPause={() => setPausing(creator)}
             onUpdate={(patch) => void update(creator, patch)}
           />
         ))}
-        <button type="button" className={styles.add} disabled={busy} onClick={add}>
-          <IconPlus size={20} aria-hidden="true" />
-          {say('Connect a creator', 'Koppla ny modell')}
-        </button>
+        {mayEdit && (
+          <button type="button" className={styles.add} disabled={busy} onClick={add}>
+            <IconPlus size={20} aria-hidden="true" />
+            {say('Connect a creator', 'Koppla ny modell')}
+          </button>
+        )}
       </div>
       {adding && (
         <AddCreatorDialog

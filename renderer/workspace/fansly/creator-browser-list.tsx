@@ -1,8 +1,9 @@
 import { TextInput } from '@mantine/core';
 import { useStore } from 'zustand';
+import { isOwner } from '../../shell/state/session.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { IconPlus, IconRefresh, IconSearch, IconUsers } from '../../shell/ui/icons.ts';
-import { useAppWindow, useCreators } from '../../shell/window-context.tsx';
+import { useAppWindow, useAuth, useCreators } from '../../shell/window-context.tsx';
 import { unreadTotal } from '../pages/page-state.ts';
 import { BrowserControls } from './browser-controls.tsx';
 import styles from './creator-browser-list.module.css';
@@ -14,6 +15,7 @@ export function CreatorBrowserList() {
   const { navigation } = useAppWindow();
   const { state, pages, front } = useDesk();
   const { visible } = useCreators();
+  const { agency } = useAuth();
   const search = useStore(state, (desk) => desk.search);
   const wanted = search.toLowerCase();
   const rows = visible.filter((creator) =>
@@ -62,10 +64,12 @@ export function CreatorBrowserList() {
         ))}
         {rows.length === 0 && <li className={styles.empty}>{t('noVisibleCreatorsMatch')}</li>}
       </ul>
-      <button type="button" className={styles.add} onClick={() => navigation.show('creators')}>
-        <IconPlus size={15} aria-hidden="true" />
-        {t('addCreator')}
-      </button>
+      {isOwner(agency) && (
+        <button type="button" className={styles.add} onClick={() => navigation.show('creators')}>
+          <IconPlus size={15} aria-hidden="true" />
+          {t('addCreator')}
+        </button>
+      )}
     </aside>
   );
 }

@@ -170,8 +170,13 @@ export function createLinkFlow(
         await migrateLinkSession(target, creator.id);
         // It opened as soon as the creator was stored, and still shows Fansly's login.
         pages.element(creator.id)?.load(startAddress);
-        const avatarUrl = dataImageUrlOnly(target.draft?.avatarUrl) || creator.avatar_url || null;
-        await workspace.updateCreator(creator.id, { avatarUrl });
+        // Employees connect creators too, but only owners may change them.
+        if (target.draft) {
+          const avatarUrl = dataImageUrlOnly(target.draft.avatarUrl) || creator.avatar_url || null;
+          await workspace.updateCreator(creator.id, { avatarUrl });
+        } else {
+          await workspace.reloadCreators();
+        }
         if (isOpen(target)) drop();
         leaveSession(target);
         state.setState({ busy: false });
