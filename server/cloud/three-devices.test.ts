@@ -19,6 +19,7 @@ function createFacts() {
   const facts = new Map<string, { value: unknown; unsavedOn?: Device }>();
   return {
     set: (unsavedOn: Device, name: string, value: unknown) => void facts.set(name, { value, unsavedOn }),
+    forget: (name: string) => void facts.delete(name),
     saved(device: Device) {
       for (const fact of facts.values()) if (fact.unsavedOn === device) fact.unsavedOn = undefined;
     },
@@ -128,7 +129,8 @@ async function workTogether(random: (below: number) => number, steps: number) {
     async function deleteScript(device, step) {
       const script = step % 3 === 0 && pick(await scriptsOn(device));
       if (script && (await device.window!.delete(`/api/scripts/${script.id}`)).status === 200) {
-        facts.set(device, `script ${script.body}`, false);
+        // When the answer to its save got lost, its device brings it back. Then it is whole again.
+        for (const kind of ['script', ...fields]) facts.forget(`${kind} ${script.body}`);
       }
     },
     async function writeNote(device, step) {

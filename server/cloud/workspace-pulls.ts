@@ -8,6 +8,8 @@ import type { OwnChanges } from './own-changes.ts';
 import { isOwnSave } from './own-saves.ts';
 import { type RefreshOutcome, type Tie, type WorkspaceTies, hasChanges } from './workspace-ties.ts';
 
+const pullsAhead = 4;
+
 export type WorkspacePulls = ReturnType<typeof createWorkspacePulls>;
 
 /** Brings what other devices have saved into the workspace that is here. */
@@ -32,13 +34,15 @@ export function createWorkspacePulls(deps: {
     if (!tie) return { ok: false, skipped: true };
     // The save that is coming finds out itself whether there is anything newer.
     if (!force && hasChanges(tie)) return { ok: true, unchanged: true, localChangesPending: true };
-    if (!force && clock.millis() - tie.verifiedAt < settings.stateRefreshIntervalMs) {
+    const isFresh = clock.millis() - tie.verifiedAt < settings.stateRefreshIntervalMs;
+    if (!force && (isFresh || clock.millis() < tie.nextPullAt)) {
       return { ok: true, unchanged: true };
     }
     return (tie.pulling ??= pull(tie).finally(() => (tie.pulling = undefined)));
   }
 
   async function pull(tie: Tie): Promise<RefreshOutcome> {
+    tie.nextPullAt = Math.max(tie.nextPullAt, clock.millis()) + settings.stateRefreshIntervalMs;
     const envelope = await requestDesktopState(cloudAccount, tie.token).catch((error: unknown) => {
       if (error instanceof CloudAccountError && error.status === 401) tie.failure = 'signed out';
       throw error;
@@ -58,5 +62,9 @@ export function createWorkspacePulls(deps: {
     return outcome;
   }
 
-  return { refreshDesktopStateFromCloud };
+  /** How long a pull should wait that nobody has asked for. A few may come ahead of their time. */
+  const waitMs = (tie: Tie): number =>
+    tie.nextPullAt - clock.millis() - pullsAhead * settings.stateRefreshIntervalMs;
+
+  return { refreshDesktopStateFromCloud, waitMs };
 }

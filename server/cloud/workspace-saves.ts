@@ -3,7 +3,7 @@ import { CodedError, errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
 import { toText } from '../base/values.ts';
 import type { Store } from '../store/database.ts';
-import { type CloudAccountClient, CloudAccountError } from './account-client.ts';
+import { type CloudAccountClient, CloudAccountError, type CloudAnswer } from './account-client.ts';
 import { desktopStateRows } from './desktop-state-export.ts';
 import { readEnvelope } from './desktop-state-reader.ts';
 import type { OwnChanges } from './own-changes.ts';
@@ -15,8 +15,6 @@ const immediateMs = 250;
 const debounceMs = 1500;
 const firstRetryMs = 5000;
 const lastRetryMs = 5 * 60_000;
-/** How often a save starts anew because another device was faster, before it waits a while. */
-const mostConflicts = 3;
 
 export type WorkspaceSaves = ReturnType<typeof createWorkspaceSaves>;
 
@@ -41,49 +39,88 @@ export function createWorkspaceSaves(deps: {
     return desktopStateRows(db, agencyId);
   }
 
-  async function performDesktopStateSync(tie: Tie, conflicts = 0): Promise<SaveOutcome> {
-    const { revision, token } = tie;
-    const exported = desktopState(tie.agencyId);
-    ownChanges?.markSent();
-    const state = await exported;
-    if (ties.get(tie.agencyId) !== tie) return { ok: false, skipped: true };
-    if (tie.holds > 0) {
-      tie.dirty = true;
-      return { ok: false, skipped: true };
-    }
-    try {
-      const body = new Blob([`{"revision":${revision},"state":`, state, '}']);
-      const answer = await cloudAccount.request('PUT', '/desktop-state', { token, body, timeoutMs: 30_000 });
-      if (answer.status === 409) {
-        if (ownChanges || tie.unanswered.size) {
-          await deps.pulls.refreshDesktopStateFromCloud(tie.agencyId, { force: true });
+  async function performDesktopStateSync(tie: Tie): Promise<SaveOutcome> {
+    for (let conflicts = 0; ; conflicts++) {
+      const { revision } = tie;
+      const answer = await send(tie);
+      if (!answer) return { ok: false, skipped: true };
+      if (answer.status !== 409) {
+        // Otherwise a pull has already brought what was saved on top of it.
+        if (tie.revision === revision) {
+          ownChanges?.forgetSent();
+          ties.standOn(tie, Number(answer.body.revision) || revision + 1);
         }
-        if (tie.revision !== revision && conflicts < mostConflicts) {
-          return await performDesktopStateSync(tie, conflicts + 1);
-        }
+        return answer.body;
+      }
+      if (tie.revision !== revision) continue;
+      // Once it has had to wait, it tries again until it gets through.
+      if (ownChanges && conflicts === 0) await untilPullIsDue(tie);
+      if (ownChanges || tie.unanswered.size) {
+        await deps.pulls.refreshDesktopStateFromCloud(tie.agencyId, { force: true });
+      }
+      if (tie.revision === revision) {
         throw new CodedError(
           'Cloud workspace changed on another device. Reload before saving again.',
           'CLOUD_STATE_CONFLICT',
         );
       }
-      if (!answer.ok) {
+    }
+  }
+
+  /** Uploads the workspace as it is now; nothing when nobody wants that any more. */
+  async function send(tie: Tie): Promise<CloudAnswer | undefined> {
+    const { revision, token } = tie;
+    tie.dirty = false;
+    const exported = desktopState(tie.agencyId);
+    ownChanges?.markSent();
+    const state = await exported;
+    if (ties.get(tie.agencyId) !== tie) return undefined;
+    if (tie.holds > 0) {
+      tie.dirty = true;
+      return undefined;
+    }
+    try {
+      const body = new Blob([`{"revision":${revision},"state":`, state, '}']);
+      const answer = await cloudAccount.request('PUT', '/desktop-state', { token, body, timeoutMs: 30_000 });
+      if (!answer.ok && answer.status !== 409) {
         const error = toText(answer.body.error) || `Cloud workspace save failed (${answer.status})`;
         throw new CloudAccountError(error, answer.status);
       }
       if (answer.text.trimStart().startsWith('<'))
         throw new Error('Something else answered in place of the cloud');
-      // Otherwise a pull has already brought what was saved on top of it.
-      if (tie.revision === revision) {
-        ownChanges?.forgetSent();
-        ties.standOn(tie, Number(answer.body.revision) || revision + 1);
-      }
-      return answer.body;
+      return answer;
     } catch (error) {
-      if (failureOf(error) === 'outage' && !(error instanceof CodedError)) {
+      if (failureOf(error) === 'outage') {
         const sent = await readEnvelope(new Blob(['{"state":', state, '}']).stream());
         tie.unanswered.add(await stateFingerprint(sent.state!));
       }
       throw error;
+    }
+  }
+
+  /** Where others save all the time, not each of their saves is worth a download, unless somebody can't wait. */
+  function untilPullIsDue(tie: Tie): Promise<void> | undefined {
+    const waitMs = deps.pulls.waitMs(tie);
+    if (waitMs <= 0 || tie.hurries > 0) return undefined;
+    return new Promise((resolve) => {
+      const timer = clock.after(waitMs, resolve);
+      tie.endWait = () => {
+        timer.cancel();
+        resolve();
+      };
+    });
+  }
+
+  /** Does work that needs the save at once: somebody leaves, or other rows are about to take the place of these. */
+  async function hurry<Result>(hurried: Tie[], work: () => Promise<Result>): Promise<Result> {
+    for (const tie of hurried) {
+      tie.hurries += 1;
+      tie.endWait?.();
+    }
+    try {
+      return await work();
+    } finally {
+      for (const tie of hurried) tie.hurries -= 1;
     }
   }
 
@@ -98,7 +135,6 @@ export function createWorkspaceSaves(deps: {
   }
 
   function save(tie: Tie): Promise<SaveOutcome> {
-    tie.dirty = false;
     tie.retry?.cancel();
     tie.retry = undefined;
     const saving = performDesktopStateSync(tie)
@@ -164,7 +200,7 @@ export function createWorkspaceSaves(deps: {
     const tie = ties.get(agencyId);
     tie?.queued?.cancel();
     if (tie) tie.queued = undefined;
-    return syncDesktopStateToCloud(agencyId);
+    return hurry(tie ? [tie] : [], () => syncDesktopStateToCloud(agencyId));
   }
 
   /**
@@ -174,7 +210,9 @@ export function createWorkspaceSaves(deps: {
   async function saveAll(): Promise<void> {
     const unsaved = ties.all().filter(isUnsaved);
     unsaved.forEach(stopTimers);
-    const saves = await Promise.allSettled(unsaved.map((tie) => syncDesktopStateToCloud(tie.agencyId)));
+    const saves = await hurry(unsaved, () =>
+      Promise.allSettled(unsaved.map((tie) => syncDesktopStateToCloud(tie.agencyId))),
+    );
     const errors = saves.flatMap((save) => (save.status === 'rejected' ? [save.reason as Error] : []));
     const outage = errors.find((error) => failureOf(error) === 'outage');
     if (outage) throw outage;

@@ -22,6 +22,11 @@ export interface Tie {
   failure?: 'outage' | 'signed out' | 'refused';
   saving?: Promise<SaveOutcome>;
   pulling?: Promise<RefreshOutcome>;
+  /** Each pull takes up one interval, so that one ahead of its time puts off those that follow. */
+  nextPullAt: number;
+  /** Callers that can't wait until then with a save that needs a pull. */
+  hurries: number;
+  endWait?: () => void;
   /** Requests under way that may have changed something already. */
   readonly changing: Set<Promise<void>>;
   /** While somebody holds them, saves wait. */
@@ -87,6 +92,8 @@ export function createWorkspaceTies({ db, clock }: { db: Writer; clock: Clock })
         verifiedAt: 0,
         dirty: false,
         failures: 0,
+        nextPullAt: 0,
+        hurries: 0,
         changing: new Set(),
         holds: 0,
         unanswered: new Set(),
