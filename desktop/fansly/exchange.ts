@@ -19,8 +19,11 @@ export interface PageRequest<Job extends PageJob> {
   fields: PageJobFields[Job];
 }
 
-/** `lost` tells why no answer will come: the time is up, or the page has closed or crashed. */
-export type PageAnswer = { result: unknown } | { lost: 'timeout' | 'closed' | 'crashed' };
+/**
+ * `lost` tells why no answer will come: the time is up, or the document that was asked has gone. What it had begun may
+ * be done or not.
+ */
+export type PageAnswer = { result: unknown } | { lost: 'timeout' | 'closed' | 'crashed' | 'replaced' };
 
 export interface PageExchange {
   /** Never fails. The answer is that of this very page to this very request. */
@@ -53,6 +56,7 @@ export function createPageExchange(channels: Pick<PageChannels, 'listen'>, clock
         const ends = [
           page.on('closed', () => settle({ lost: 'closed' })),
           page.on('crashed', () => settle({ lost: 'crashed' })),
+          page.on('navigated', ({ withinPage }) => withinPage || settle({ lost: 'replaced' })),
         ];
         const timer = clock.after(timeoutMs, () => settle({ lost: 'timeout' }));
         waiting.set(id, { page, job, settle });

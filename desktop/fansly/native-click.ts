@@ -8,8 +8,11 @@ export function answerNativeClicks(channels: Pick<PageChannels, 'answer'>): void
   channels.answer('fansly:inject-click', point, async (at, page) => {
     const [x, y] = [at.x, at.y].map((value) => Math.round(Number(value ?? 0))) as [number, number];
     if (!Number.isFinite(x) || !Number.isFinite(y)) return { ok: false, reason: 'bad_coords' };
+    const { url } = page;
     try {
       await page.focus();
+      // What lay there in one chat may be anything in the next.
+      if (page.url !== url) return { ok: false, reason: 'chat_changed' };
       await page.click(x, y);
       return { ok: true, x, y };
     } catch (error) {

@@ -1,5 +1,6 @@
 import type { PageOperationResult } from '../../shared/desktop-bridge.ts';
 import type { PageJob, PageJobFields } from '../../shared/fansly/page-channels.ts';
+import { interruptedStaging } from '../../shared/fansly/staging.ts';
 import type { Page } from '../platform/platform.ts';
 import type { PageExchange } from './exchange.ts';
 
@@ -29,7 +30,11 @@ export const createPageWork =
   (exchange: PageExchange): DoPageWork =>
   async (page, job, fields) => {
     const answer = await exchange.ask(page, { job, fields }, pageWork[job].timeoutMs);
-    if ('lost' in answer) return { ok: false, reason: pageWork[job].lost };
+    if ('lost' in answer) {
+      return job === 'stage-composer' && answer.lost !== 'timeout'
+        ? interruptedStaging
+        : { ok: false, reason: pageWork[job].lost };
+    }
     const { result } = answer;
     if (typeof result !== 'object' || !result) return { ok: false, reason: pageWork[job].empty };
     return result as PageOperationResult;

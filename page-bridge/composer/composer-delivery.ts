@@ -13,7 +13,7 @@ import { clickComposerSendButton, fillComposerText } from './message.ts';
 import { setRequirePurchasePrice } from './price.ts';
 import { STAGING_PRIORITY, type StageRequest } from './request.ts';
 import { failed, StageStop, type StageResult, type StageStep } from './result.ts';
-import { composerThumbnails } from './thumbnails.ts';
+import { attachedMedia, composerThumbnails, requireNoMoreMedia } from './thumbnails.ts';
 
 export interface ComposerNeeds extends Pick<PageContext, 'clock' | 'document'> {
   /** Hands that stop when the signal says so. */
@@ -115,8 +115,12 @@ export async function sendViaFanslyComposerDom(
   }
 
   async function pressSend(sent: SentMessage) {
+    const ours = attachedMedia(document).length;
     const ok = await within(BUDGETS_MS.message, false, (hands) =>
-      clickComposerSendButton(hands, () => attempt.note({ state: 'leaving', sent })),
+      clickComposerSendButton(hands, () => {
+        requireNoMoreMedia(document, ours);
+        attempt.note({ state: 'leaving', sent });
+      }),
     );
     steps.push({ step: 'send_message', ok, viaDom: true });
     if (!ok) throw new StageStop('send_button_not_found');

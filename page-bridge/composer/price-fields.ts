@@ -1,5 +1,6 @@
 /** Where Fansly takes the price of a message: its field, and the switch "Require Purchase". Pages may be Swedish. */
 import { findComposer } from './finder.ts';
+import type { Hands } from './hands.ts';
 import {
   buttonLabel,
   CLICKABLE,
@@ -88,6 +89,27 @@ export function switchOf(label: HTMLElement): HTMLElement | null {
 export function isSwitchedOn(control: HTMLElement): boolean {
   if ((control as HTMLInputElement).checked) return true;
   return ['aria-checked', 'aria-pressed'].some((name) => control.getAttribute(name) === 'true');
+}
+
+/** Controls that don't tell their state are neither on nor off. */
+const isSwitchedOff = (control: HTMLElement) => control.matches(SWITCHES) && !isSwitchedOn(control);
+
+/** While it is visibly off the media cost nothing, whatever the field beside it says. */
+export function isPurchaseOff(root: Document | Element): boolean {
+  const label = findRequirePurchaseLabelNode(root);
+  const option = label && switchOf(label);
+  return Boolean(option && isSwitchedOff(option));
+}
+
+/** Some pages heed only the user's own clicks here. A second click on a switch that is on would turn it off again. */
+export async function switchOn(hands: Hands, control: HTMLElement): Promise<void> {
+  const isOff = () => control.isConnected && isSwitchedOff(control);
+  if (isSwitchedOn(control)) return;
+  hands.forceClick(control);
+  if (!isOff() || (await hands.see(() => !isOff(), 400))) return;
+  const { left, top, width, height } = hands.show(control);
+  await hands.nativeClickAt(left + width / 2, top + height / 2);
+  await hands.see(() => !isOff(), 400);
 }
 
 export const isPriceControl = (node: Element) => {

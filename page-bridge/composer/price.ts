@@ -7,10 +7,11 @@ import {
   findRequirePurchaseLabelNode,
   findVisiblePriceInput,
   isPriceControl,
-  isSwitchedOn,
+  isPurchaseOff,
   priceInputsIn,
   showsPrice,
   switchOf,
+  switchOn,
 } from './price-fields.ts';
 
 const GATES = [
@@ -25,7 +26,7 @@ const CONFIRMS = /\b(confirm|save|done|apply|add)\b/;
 export async function setRequirePurchasePrice(hands: Hands, priceCents: number): Promise<boolean> {
   if (!(priceCents > 0)) return false;
   const write = () => writePrice(hands, priceCents);
-  if (priceInputsIn(hands.document).length === 0) {
+  if (priceInputsIn(hands.document).length === 0 || isPurchaseOff(hands.document)) {
     await openRequirePurchasePanel(hands);
     await hands.pause(450);
   }
@@ -42,7 +43,7 @@ function writePrice(hands: Hands, priceCents: number): boolean {
   const field = findVisiblePriceInput(hands.document);
   if (!field) return false;
   hands.setControlledInputValue(field, (priceCents / 100).toFixed(2));
-  return showsPrice(field, priceCents);
+  return showsPrice(field, priceCents) && !isPurchaseOff(hands.document);
 }
 
 /** Turns "Require Purchase" on, or opens whatever the page has in its place. False when it has nothing. */
@@ -50,10 +51,12 @@ async function openRequirePurchasePanel(hands: Hands): Promise<boolean> {
   const { document } = hands;
   const label = findRequirePurchaseLabelNode(document);
   const gate = label && switchOf(label);
-  // A second click would turn the price off again.
-  if (gate && isSwitchedOn(gate)) return true;
+  if (gate) {
+    await switchOn(hands, gate);
+    await hands.pause(320);
+    return true;
+  }
   const control =
-    gate ??
     [...findComposerToolbarButtons(document), ...findBottomComposerControls(document)].find(isPriceControl) ??
     findOverlayButton(document, (text) => holds(text, ...GATES));
   if (!control) return false;

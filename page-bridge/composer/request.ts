@@ -1,6 +1,7 @@
 /** What a staging request asks to be sent. */
 import type { JobFields } from '../relay.ts';
-import { firstText } from '../../shared/fansly/records.ts';
+import { firstText, recordOf } from '../../shared/fansly/records.ts';
+import type { StagedFor } from '../../shared/fansly/staging.ts';
 import { readMedia, readPrice, type MediaReference } from '../vault/media-reference.ts';
 
 /** A person waits for their message. It goes ahead of what the page reads in the background. */
@@ -12,15 +13,34 @@ export interface StageRequest {
   paidMedia: MediaReference[];
   previewMedia: MediaReference[];
   isQuick: boolean;
+  stagedFor: StagedFor;
+  /** Nothing is sent. The answer tells what became of an earlier request that was the same. */
+  onlyLook: boolean;
 }
 
 export function readStageRequest(fields: JobFields): StageRequest {
   const priceCents = readPrice(fields.priceCents);
   const paidMedia = readMedia(fields.paidMedia);
   const previewMedia = readMedia(fields.previewMedia);
-  const request = { text: firstText(fields.text), priceCents, isQuick: fields.stageMode === 'quick' };
+  const request = {
+    text: firstText(fields.text),
+    priceCents,
+    isQuick: fields.stageMode === 'quick',
+    stagedFor: readStagedFor(fields.stagedFor),
+    onlyLook: fields.onlyLook === true,
+  };
   // A price without anything to sell can only mean the previews.
   const sellsPreviews = priceCents > 0 && paidMedia.length === 0;
   if (!sellsPreviews) return { ...request, paidMedia, previewMedia };
   return { ...request, paidMedia: previewMedia.map((item) => ({ ...item, role: 'paid' })), previewMedia: [] };
+}
+
+function readStagedFor(value: unknown): StagedFor {
+  const { id, groupId, handle, until } = recordOf(value);
+  return {
+    id: firstText(id),
+    groupId: firstText(groupId),
+    handle: firstText(handle),
+    until: Number(until) || Infinity,
+  };
 }

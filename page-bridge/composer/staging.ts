@@ -17,6 +17,8 @@ import { createLeftovers } from './leftovers.ts';
 import { clickComposerSendButton, fillComposerText } from './message.ts';
 import { readStageRequest, STAGING_PRIORITY, type StageRequest } from './request.ts';
 import { failed, StageStop, type StageResult } from './result.ts';
+import { createStagedChat, type StagedChat } from './staged-chat.ts';
+import { attachedMedia, requireNoMoreMedia } from './thumbnails.ts';
 
 interface StagingNeeds
   extends Pick<PageContext, 'shell'>, ApiStagingNeeds, Omit<ComposerNeeds, 'handsUntil' | 'leftovers'> {
@@ -28,54 +30,65 @@ interface StagingNeeds
 const COMPOSER_WAIT_MS = { quick: 1_200, full: 3_200 };
 
 export function createStaging(needs: StagingNeeds): (fields: JobFields) => Promise<StageResult> {
-  const { clock, document, shell, lock, checks, resolveActiveGroupId } = needs;
+  const { clock, document, shell, lock, checks } = needs;
   const leftovers = createLeftovers();
-
-  /** Whom the composer names, for pages that don't name the group. */
-  const addressee = () => {
-    const composer = findComposer(document);
-    return [composer?.getAttribute('placeholder'), composer?.getAttribute('aria-label')].join(' ').trim();
-  };
 
   return ({ composerRect, ...fields }) => {
     const request = readStageRequest(fields);
-    const { text, priceCents, paidMedia, previewMedia, isQuick } = request;
-    const groupId = resolveActiveGroupId();
-    const fan = addressee();
-    const key = JSON.stringify([
-      groupId || fan,
-      text,
-      priceCents,
-      isQuick,
-      mediaKey(paidMedia),
-      mediaKey(previewMedia),
-    ]);
-    return lock.run(key, failed('stage_busy'), async (attempt) => {
-      const requireSameChat = () => {
-        const isSame = groupId ? resolveActiveGroupId() === groupId : addressee() === fan;
-        if (!isSame) throw new StageStop('chat_changed');
-      };
-      const handsUntil = (signal: AbortSignal) =>
-        createHands({ document, clock, shell, signal, requireSameChat });
+    const { text, priceCents, paidMedia, previewMedia, isQuick, stagedFor } = request;
+    const chat = createStagedChat(needs, stagedFor);
+    const key = [chat.name, text, priceCents, isQuick, mediaKey(paidMedia), mediaKey(previewMedia)];
+    const send = async (attempt: SendAttempt) => {
       try {
-        return await sendFanslyChatComposerPayload(request, { groupId, attempt, handsUntil, composerRect });
+        return (
+          (await findEarlier(request, attempt)) ??
+          (await sendFanslyChatComposerPayload(request, {
+            chat,
+            attempt: untilTooLate(attempt, stagedFor.until),
+            handsUntil: (signal) =>
+              createHands({ document, clock, shell, signal, requireSameChat: chat.requireOpen }),
+            composerRect,
+          }))
+        );
       } catch (error) {
         if (error instanceof StageStop) return failed(error.message);
         throw error;
       }
-    });
+    };
+    return lock.run(JSON.stringify(key), failed('stage_busy'), send, stagedFor.id);
   };
+
+  /** Nobody waits for the message any more, and may have been told so. */
+  function untilTooLate(attempt: SendAttempt, until: number): SendAttempt {
+    return {
+      ...attempt,
+      note(progress) {
+        const isLeaving = attempt.state() === 'unsent' && progress.state !== 'unsent';
+        if (isLeaving && clock.millis() >= until) throw new StageStop('stage_timeout');
+        attempt.note(progress);
+      },
+    };
+  }
+
+  /** What became of the same message, or of another one from the same click. Null when there is none. */
+  async function findEarlier(request: StageRequest, attempt: SendAttempt): Promise<StageResult | null> {
+    const ofClick = lock.findSend(request.stagedFor.id);
+    const unproved = { ...failed('message_delivery_unverified'), sent: true };
+    if (ofClick && attempt.before.state === 'unsent' && !request.onlyLook) return unproved;
+    const before = (request.onlyLook && ofClick) || attempt.before;
+    const options = { priority: STAGING_PRIORITY };
+    const earlier = await lookForEarlierSend(checks, { ...attempt, before }, clock.millis(), options);
+    if (earlier === 'unproved') return unproved;
+    if (earlier === 'send') return request.onlyLook ? failed('stage_failed') : null;
+    attempt.note({ ...before, state: 'confirmed' });
+    return arrivedMeanwhile(request, earlier);
+  }
 
   async function sendFanslyChatComposerPayload(
     request: StageRequest,
-    { groupId, attempt, handsUntil, composerRect }: Staging,
+    { chat, attempt, handsUntil, composerRect }: Staging,
   ): Promise<StageResult> {
-    const earlier = await lookForEarlierSend(checks, attempt, clock.millis(), {
-      priority: STAGING_PRIORITY,
-    });
-    if (earlier === 'unproved') return { ...failed('message_delivery_unverified'), sent: true };
-    if (earlier !== 'send') return arrivedMeanwhile(request, earlier, attempt);
-
+    chat.requireOpen();
     const hands = handsUntil(new AbortController().signal);
     focusComposerAtRect(document, composerRect);
     await hands.pause(140);
@@ -83,18 +96,20 @@ export function createStaging(needs: StagingNeeds): (fields: JobFields) => Promi
     const waitMs = COMPOSER_WAIT_MS[request.isQuick ? 'quick' : 'full'];
     if (!(await hands.see(() => findComposer(document) !== null, waitMs, 180))) return failed('no_composer');
 
+    const { groupId } = chat;
     const isForApi = !request.isQuick && request.paidMedia.length > 0 && request.previewMedia.length === 0;
     if (!request.isQuick && !groupId) return failed('no_group_id');
+    // Whoever attached them means something else with them.
+    if (leftovers.show(document) || attachedMedia(document).length > 0)
+      return failed('media_left_in_composer');
     if (isForApi) return sendThroughApi(needs, request, groupId, attempt);
-    if (leftovers.show(document)) return failed('media_left_in_composer');
     if (request.isQuick) return sendText(hands, request.text, attempt);
     return sendViaFanslyComposerDom({ ...needs, handsUntil, leftovers }, request, groupId, attempt);
   }
 }
 
 interface Staging {
-  /** The chat that was open when the request came. */
-  groupId: string;
+  chat: StagedChat;
   attempt: SendAttempt;
   handsUntil: (signal: AbortSignal) => Hands;
   /** Where the app window last saw the composer. */
@@ -104,7 +119,10 @@ interface Staging {
 async function sendText(hands: Hands, text: string, attempt: SendAttempt): Promise<StageResult> {
   const textFilled = text !== '' && fillComposerText(hands, text);
   if (!textFilled) return failed('text_not_filled', [{ step: 'fill_text', ok: false }]);
-  const sent = await clickComposerSendButton(hands, () => attempt.note({ state: 'confirmed' }));
+  const sent = await clickComposerSendButton(hands, () => {
+    requireNoMoreMedia(hands.document, 0);
+    attempt.note({ state: 'confirmed' });
+  });
   const steps: StageResult['steps'] = [
     { step: 'fill_text', ok: true },
     { step: 'send_message', ok: sent },
@@ -114,8 +132,7 @@ async function sendText(hands: Hands, text: string, attempt: SendAttempt): Promi
 }
 
 /** An earlier staging of the same ended without proof, and its message is in the chat after all. */
-function arrivedMeanwhile(request: StageRequest, delivery: DeliveryCheck, attempt: SendAttempt): StageResult {
-  attempt.note({ ...attempt.before, state: 'confirmed' });
+function arrivedMeanwhile(request: StageRequest, delivery: DeliveryCheck): StageResult {
   const media = request.paidMedia.length + request.previewMedia.length;
   const step = { attached: media, requested: media, uploaded: true, confirmed: true, priceSet: true };
   return {

@@ -10,10 +10,11 @@ import {
 } from './nodes.ts';
 import {
   findRequirePurchaseLabelNode,
-  isSwitchedOn,
+  isPurchaseOff,
   priceInputsIn,
   showsPrice,
   switchOf,
+  switchOn,
 } from './price-fields.ts';
 
 interface UploadOutcome {
@@ -56,10 +57,11 @@ async function setPrice(hands: Hands, priceCents: number): Promise<boolean> {
   const root = findUploadMediaModalRoot(hands.document);
   const label = findRequirePurchaseLabelNode(root);
   const option = label && switchOf(label);
-  if (option && !isSwitchedOn(option)) hands.forceClick(option);
+  if (option) await switchOn(hands, option);
   await hands.pause(160);
   const [field] = priceInputsIn(root);
   if (!field) return false;
   hands.setControlledInputValue(field, String(Math.round(priceCents) / 100));
-  return showsPrice(field, priceCents);
+  await hands.pause(60);
+  return showsPrice(field, priceCents) && !isPurchaseOff(root);
 }

@@ -1,6 +1,7 @@
 /**
  * Finds a medium's tile in the open vault picker. A wrong tile would sell the wrong picture, so the surest sign counts
- * first: an id on the tile, then its file name, then its picture's address, then its title.
+ * first: an id on the tile, then its picture's address. Files may share a name, so a name decides only when it is the
+ * only one of its kind.
  */
 import type { MediaLookup } from '../vault/media-lookup.ts';
 import type { MediaReference } from '../vault/media-reference.ts';
@@ -50,7 +51,10 @@ export async function searchVaultPickerForMedia(
   return true;
 }
 
-/** The medium's tile, scrolling on while it doesn't show. Tiles in `taken` belong to other media. */
+/**
+ * The medium's tile, scrolling on while it doesn't show. Tiles in `taken` belong to other media. A name alone counts
+ * only when nothing further down is called the same.
+ */
 export async function findVaultTileForMediaIdWithScroll(
   hands: Hands,
   mediaId: string,
@@ -58,38 +62,52 @@ export async function findVaultTileForMediaIdWithScroll(
   lookup: MediaLookup,
   taken: ReadonlySet<Element>,
 ): Promise<HTMLElement | null> {
+  const named = new Set<HTMLElement>();
   for (let attempt = 0; attempt < 8; attempt += 1) {
-    const tile = findVaultTile(hands.document, mediaId, item, lookup, taken);
-    if (tile) return tile;
-    hands.scroll(vaultPickerScrollers(hands.document), 420);
+    const { sure, likely } = findVaultTiles(hands.document, mediaId, item, lookup, taken);
+    if (sure) return sure;
+    for (const tile of likely) named.add(tile);
+    if (named.size > 1) return null;
+    const scrollers = vaultPickerScrollers(hands.document);
+    const isAtEnd = scrollers.every(
+      ({ scrollTop, clientHeight, scrollHeight }) => scrollTop + clientHeight >= scrollHeight - 2,
+    );
+    if (named.size > 0 && isAtEnd) break;
+    hands.scroll(scrollers, 420);
     await hands.pause(180);
   }
-  return null;
+  const [tile] = named;
+  return tile?.isConnected ? tile : null;
 }
 
-export function findVaultTile(
+interface FoundTiles {
+  /** The one with the medium's id or picture. */
+  sure?: HTMLElement;
+  /** Those that are only called the same. */
+  likely: HTMLElement[];
+}
+
+export function findVaultTiles(
   document: Document,
   mediaId: string,
   item: MediaReference,
   lookup: MediaLookup,
   taken: ReadonlySet<Element> = new Set(),
-): HTMLElement | null {
+): FoundTiles {
   const picker = pickerOf(document);
   const ids = [...new Set([mediaId, lookup.accountMediaId, lookup.mediaId, ...lookup.ids])].filter(Boolean);
   const title = firstText(lookup.title, item.title).toLowerCase();
-  const signs = [
-    () => byAttribute(picker, ids),
-    () => byFileName(picker, mediaFilenameCandidates(item, lookup)),
-    () => byPicture(picker, ids, firstText(lookup.previewUrl, item.path, item.local_path)),
-    () => (title ? byTitle(picker, title) : []),
+  const tilesOf = (nodes: HTMLElement[]) =>
+    [...new Set(nodes.map(clickableMediaTile))].filter(
+      (node) => isVisibleComposerControl(node) && !taken.has(node),
+    );
+  const [sure] = [
+    ...tilesOf(byAttribute(picker, ids)),
+    ...tilesOf(byPicture(picker, ids, firstText(lookup.previewUrl, item.path, item.local_path))),
   ];
-  for (const sign of signs) {
-    const tile = sign()
-      .map((node) => clickableMediaTile(node))
-      .find((node) => isVisibleComposerControl(node) && !taken.has(node));
-    if (tile) return tile;
-  }
-  return null;
+  if (sure) return { sure, likely: [] };
+  const called = tilesOf(byFileName(picker, mediaFilenameCandidates(item, lookup)));
+  return { likely: called.length > 0 || !title ? called : tilesOf(byTitle(picker, title)) };
 }
 
 const pickerOf = (document: Document) => findVaultPickerRoot(document) ?? document.body;
@@ -99,10 +117,10 @@ const byAttribute = (picker: Element, ids: readonly string[]) =>
     ID_ATTRIBUTES.some((name) => ids.includes(node.getAttribute(name) ?? '')),
   );
 
+/** The captions that fit best, all of them. */
 function byFileName(picker: Element, names: readonly string[]): HTMLElement[] {
   const labels = captionsIn(picker);
   const fits = [
-    (text: string, name: string) => text === name,
     (text: string, name: string) =>
       text.endsWith(name) && NO_PART_OF_A_NAME.test(text.slice(0, -name.length)),
     (text: string, name: string) => {
@@ -110,9 +128,13 @@ function byFileName(picker: Element, names: readonly string[]): HTMLElement[] {
       return end !== undefined && name.endsWith(end);
     },
   ];
-  return fits.flatMap((fit) =>
-    names.flatMap((name) => labels.filter(({ text }) => fit(text, name)).map(({ node }) => node)),
-  );
+  for (const fit of fits) {
+    for (const name of names) {
+      const fitting = labels.filter(({ text }) => fit(text, name));
+      if (fitting.length > 0) return fitting.map(({ node }) => node);
+    }
+  }
+  return [];
 }
 
 const captionsIn = (picker: Element) =>

@@ -43,8 +43,8 @@ export async function postFanslyChatMessage(
   };
   let hasLeft = false;
   const onLeaving = () => {
-    hasLeft = true;
     attempt.note({ state: 'leaving', sent });
+    hasLeft = true;
   };
   const nothing = { messageId: '', attachmentIds: [], body };
   let answer: PostResult;

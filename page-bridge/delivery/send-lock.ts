@@ -19,14 +19,25 @@ export interface SendProgress {
 export interface SendAttempt {
   /** How far an equal send came shortly before, and when. */
   readonly before: SendProgress & { at: number };
+  /** Before anything leaves. It mustn't when this throws. */
   note(progress: SendProgress): void;
   /** How far this send has come. */
   state(): SendProgress['state'];
 }
 
 export interface SendLock {
-  /** Equal keys mean the same message to the same fan. While another send runs, `busy` is answered. */
-  run<Result>(key: string, busy: Result, send: (attempt: SendAttempt) => Promise<Result>): Promise<Result>;
+  /**
+   * Equal keys mean the same message to the same fan. While another send runs, `busy` is answered. `origin` names what
+   * the send comes from.
+   */
+  run<Result>(
+    key: string,
+    busy: Result,
+    send: (attempt: SendAttempt) => Promise<Result>,
+    origin?: string,
+  ): Promise<Result>;
+  /** What has left this page lately from that origin. */
+  findSend(origin: string): SendAttempt['before'] | undefined;
 }
 
 /** A person may well send the same again, but not this soon. */
@@ -40,6 +51,7 @@ const STORAGE_KEY = 'dovraSends';
 interface StoredSend extends SendProgress {
   key: string;
   at: number;
+  origin?: string;
 }
 
 /** Whether a message that its chat lacks may yet appear there. */
@@ -51,15 +63,17 @@ export function createSendLock({ clock, storage }: Pick<PageContext, 'clock' | '
   let last: { key: string; result: unknown } | null = null;
   let sends = readSends(storage.session);
 
-  function remembered(): StoredSend[] {
-    const isFresh = ({ state, at }: StoredSend) =>
-      clock.millis() - at < (state === 'confirmed' ? JUST_SENT_MS : UNPROVED_MS);
-    return sends.filter(isFresh);
+  const youngerThan = (limitMs: number) => sends.filter(({ at }) => clock.millis() - at < limitMs);
+
+  function findEqual(key: string): SendAttempt['before'] {
+    const entry = youngerThan(UNPROVED_MS).find((send) => send.key === key);
+    const isNews = entry?.state === 'confirmed' && clock.millis() - entry.at >= JUST_SENT_MS;
+    return entry && !isNews ? entry : { state: 'unsent', at: 0 };
   }
 
-  function note(key: string, progress: SendProgress) {
-    sends = remembered().filter((send) => send.key !== key);
-    if (progress.state !== 'unsent') sends.push({ ...progress, key, at: clock.millis() });
+  function note(key: string, origin: string | undefined, progress: SendProgress) {
+    sends = youngerThan(UNPROVED_MS).filter((send) => send.key !== key);
+    if (progress.state !== 'unsent') sends.push({ ...progress, key, origin, at: clock.millis() });
     try {
       storage.session.setItem(STORAGE_KEY, JSON.stringify(sends));
     } catch {
@@ -68,9 +82,15 @@ export function createSendLock({ clock, storage }: Pick<PageContext, 'clock' | '
   }
 
   return {
-    async run<Result>(key: string, busy: Result, send: (attempt: SendAttempt) => Promise<Result>) {
+    findSend: (origin) => youngerThan(UNPROVED_MS).find((send) => origin !== '' && send.origin === origin),
+    async run<Result>(
+      key: string,
+      busy: Result,
+      send: (attempt: SendAttempt) => Promise<Result>,
+      origin?: string,
+    ) {
       if (running) return running.key === key ? (running.result as Promise<Result>) : busy;
-      const before = remembered().find((entry) => entry.key === key) ?? { state: 'unsent', at: 0 };
+      const before = findEqual(key);
       if (before.state === 'confirmed' && last?.key === key) return last.result as Result;
 
       let { state }: SendProgress = { state: 'unsent' };
@@ -79,7 +99,7 @@ export function createSendLock({ clock, storage }: Pick<PageContext, 'clock' | '
         state: () => state,
         note(progress) {
           state = progress.state;
-          note(key, progress);
+          note(key, origin, progress);
         },
       });
       running = { key, result: work };

@@ -25,6 +25,10 @@ export interface Look {
   mediaMenuHears: 'any' | 'users';
   /** Where a price is entered: in the upload dialog, beside the message field, or in a dialog of permissions. */
   priceIn: 'upload' | 'composer' | 'permissions';
+  /** Which clicks "Require Purchase" heeds. Unless it heeds all, the field for the price shows while it is off too. */
+  purchaseHears: 'any' | 'users' | 'nobody';
+  /** Whether the picker's tiles carry the media's ids. */
+  tileIds: boolean;
   /** How long menus, pickers and dialogs take to appear. */
   delayMs: number;
 }
@@ -35,6 +39,8 @@ export const plainLook: Look = {
   controls: 'button',
   mediaMenuHears: 'any',
   priceIn: 'upload',
+  purchaseHears: 'any',
+  tileIds: true,
   delayMs: 30,
 };
 

@@ -4,6 +4,7 @@ import { api } from './api.ts';
 import { control } from './control.ts';
 import { h } from './dom.ts';
 import { overlay } from './overlay.ts';
+import { site } from './site.ts';
 
 export interface Choice {
   mediaId: string;
@@ -85,7 +86,7 @@ export function pickMedia(onPicked: (choices: Choice[]) => void): void {
     return h(
       'div',
       {
-        'data-media-id': mediaId,
+        ...(site.state.look.tileIds && { 'data-media-id': mediaId }),
         style: { position: 'relative', width: '120px', height: '110px', background: '#ddd' },
       },
       h('img', { src: url, alt: '', width: 120, height: 90 }),

@@ -23,9 +23,13 @@ export function purchaseOption(
     inputmode: 'decimal',
     style: { height: '24px', width: '90px' },
   });
+  const { purchaseHears } = site.state.look;
+  box.addEventListener('click', (event) => {
+    if (purchaseHears === 'nobody' || (purchaseHears === 'users' && !event.isTrusted)) event.preventDefault();
+  });
   if (priceCents) amount.value = String(priceCents / 100);
   const show = () => {
-    amount.style.display = box.checked ? '' : 'none';
+    amount.style.display = box.checked || purchaseHears !== 'any' ? '' : 'none';
     onPrice(box.checked ? cents(amount.value) : 0);
   };
   box.addEventListener('change', show);

@@ -1,0 +1,48 @@
+/** The chat that a staging belongs to, whatever the page shows meanwhile. */
+import type { StagedFor } from '../../shared/fansly/staging.ts';
+import { findComposer } from './finder.ts';
+import { StageStop } from './result.ts';
+
+export interface StagedChat {
+  /** Empty when neither the request nor the page knows it. */
+  groupId: string;
+  /** Tells this chat from the page's others. */
+  name: string;
+  /** Fails with `chat_changed` when another chat is open. */
+  requireOpen(): void;
+}
+
+interface Page {
+  document: Document;
+  resolveActiveGroupId: () => string;
+}
+
+/** A request that names no chat means the one that is open now. */
+export function createStagedChat(
+  { document, resolveActiveGroupId }: Page,
+  wanted: Pick<StagedFor, 'groupId' | 'handle'>,
+): StagedChat {
+  /** Whom the composer names, for pages that don't name the group. */
+  const addressee = () => {
+    const composer = findComposer(document);
+    return [composer?.getAttribute('placeholder'), composer?.getAttribute('aria-label')].join(' ').trim();
+  };
+  const groupId = wanted.groupId || resolveActiveGroupId();
+  const atFirst = addressee();
+  const handle = wanted.handle.toLowerCase();
+
+  function isOpen() {
+    if (groupId && resolveActiveGroupId() !== groupId) return false;
+    if (wanted.groupId) return true;
+    const named = /@[\w.-]+/.exec(addressee())?.[0].toLowerCase();
+    return (groupId !== '' || addressee() === atFirst) && (!handle || !named || named === handle);
+  }
+
+  return {
+    groupId,
+    name: groupId || handle || atFirst,
+    requireOpen() {
+      if (!isOpen()) throw new StageStop('chat_changed');
+    },
+  };
+}
