@@ -65,6 +65,7 @@ export async function sendViaFanslyComposerDom(
       // However many media go along, they arrive as one bundle, and a preview as part of its medium.
       expectedAttachmentCount: hasMedia ? 1 : 0,
       priceCents,
+      files: await filesOf(paidMedia),
       earlierIds: await earlierIds,
       fanAccountId: await fanAccountId,
     };
@@ -112,6 +113,11 @@ export async function sendViaFanslyComposerDom(
     const ok = await within(BUDGETS_MS.message, false, async (hands) => fillComposerText(hands, text));
     steps.push({ step: 'fill_text', ok, viaDom: true });
     if (!ok) throw new StageStop('text_not_filled');
+  }
+
+  async function filesOf(media: readonly MediaReference[]) {
+    const lookups = await Promise.all(media.map((item) => needs.resolveMediaLookup(item, options)));
+    return lookups.every(({ mediaId }) => mediaId) ? lookups.map(({ mediaId }) => mediaId) : [];
   }
 
   async function pressSend(sent: SentMessage) {

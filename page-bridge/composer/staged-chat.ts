@@ -9,7 +9,7 @@ export interface StagedChat {
   /** Tells this chat from the page's others. */
   name: string;
   /** Fails with `chat_changed` when another chat is open. */
-  requireOpen(): void;
+  requireOpen: () => void;
 }
 
 interface Page {

@@ -2,7 +2,7 @@
  * Proves from the conversation itself that a message has arrived with its media and at its price. Fansly's answer to a
  * send isn't enough for that: it has reported success for messages that lost their attachments.
  */
-import { firstText, type FanslyRecord } from '../../shared/fansly/records.ts';
+import { firstText, recordOf, type FanslyRecord } from '../../shared/fansly/records.ts';
 import { sleepMs, type PageContext } from '../context.ts';
 import type { RequestOptions } from '../gateway/gateway.ts';
 import {
@@ -39,6 +39,8 @@ export interface SentMessage {
   content: string;
   expectedAttachmentCount?: number;
   priceCents?: number;
+  /** The files that are sold. None while one of them is unknown. */
+  files?: readonly string[];
   /** Ids that were made for this message alone. */
   attachmentIds?: readonly string[];
   /** The messages that the chat held before. Without them an old one of the same text could pass for this one. */
@@ -155,6 +157,9 @@ export function createDeliveryChecks({ clock, requests }: CheckNeeds): DeliveryC
       absent = false;
       const attachmentIds = messageAttachmentIds(message);
       if (attachmentIds.length < expectedAttachmentCount) continue;
+      if (carriesOtherFiles(attachmentIds, chat, sent.files)) {
+        return { ok: false, reason: 'media_attach_failed', messageId: firstText(message.id), attachmentIds };
+      }
       const price = knownPriceVerification?.ok
         ? knownPriceVerification
         : await verifySentMessagePrice(message, chat, priceCents, options);
@@ -172,6 +177,20 @@ export function createDeliveryChecks({ clock, requests }: CheckNeeds): DeliveryC
   }
 
   return { verifyAccountMediaPrice, verifySentMessageDelivery };
+}
+
+/** As far as the chat tells: of several media it shows only some. */
+function carriesOtherFiles(
+  attachmentIds: readonly string[],
+  { accountMedia, accountMediaBundles }: ChatMessages,
+  files: readonly string[] = [],
+): boolean {
+  const members = accountMediaBundles
+    .filter(({ id }) => attachmentIds.includes(firstText(id)))
+    .flatMap(({ accountMediaIds }) => (Array.isArray(accountMediaIds) ? accountMediaIds.map(String) : []));
+  const sold = accountMedia.filter(({ id }) => [...attachmentIds, ...members].includes(firstText(id)));
+  const fileIds = sold.map(({ mediaId, media }) => firstText(mediaId, recordOf(media).id)).filter(Boolean);
+  return files.length > 0 && fileIds.some((id) => !files.includes(id));
 }
 
 function isSentMessage(message: FanslyRecord, sent: SentMessage): boolean {

@@ -155,8 +155,9 @@ export function createPricedMedia({ requests, resolveMediaLookup }: PricedMediaN
       deleted: false,
     };
     const { ok, payload } = await postFanslyJson('/account/media/permissions', edit, options);
-    const [editedPrice] = ok ? flagPrices(payload?.response) : [];
-    return editedPrice ?? firstFlagPrice(medium);
+    if (!ok) return firstFlagPrice(medium);
+    const [editedPrice] = flagPrices(payload?.response);
+    return editedPrice ?? firstFlagPrice(await fetchAccountMediaRow(firstText(created.id), options));
   }
 
   async function createAccountMediaBundleForChat(
@@ -181,9 +182,12 @@ export function createPricedMedia({ requests, resolveMediaLookup }: PricedMediaN
       options,
     );
     const row = bundleRowFromPayload(payload, items.length);
-    const priceUnits = highestFlagPrice(row);
-    const isMispriced = flagPrices(row).length > 0 && priceUnits !== units;
-    if (!ok || !row || isMispriced) {
+    const isPriceUnknown = ok && row && units > 0 && flagPrices(row).length === 0;
+    const priceUnits = highestFlagPrice(
+      isPriceUnknown ? await fetchAccountMediaRow(firstText(row.id), options) : row,
+    );
+    // Without a sure price the fan might get it all for nothing.
+    if (!ok || !row || priceUnits !== units) {
       return { ok: false, reason: 'bundle_create_failed', status, error: payload?.error ?? payload };
     }
     return { ok: true, bundleId: firstText(row.id), priceUnits, row, via: 'fansly_account_media_bundle' };

@@ -38,6 +38,8 @@ export interface MediumFault {
   /** The price that the medium gets, in thousandths of a dollar. */
   price?: number;
   withoutPermissions?: boolean;
+  /** A bundle's price is missing in the answer alone. */
+  unnamedPrice?: boolean;
 }
 
 interface ActiveFault extends AnswerFault {

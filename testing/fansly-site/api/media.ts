@@ -13,7 +13,7 @@ interface NewMedium {
 
 const read: ApiRoute = ({ creator, query }) => {
   const ids = (query.ids ?? '').split(',');
-  return creator.media.filter(({ id }) => ids.includes(id));
+  return [...creator.media, ...creator.bundles].filter(({ id }) => ids.includes(id));
 };
 
 const create: ApiRoute = (request) => (request.body as NewMedium[]).map((model) => make(request, model));
@@ -41,7 +41,7 @@ const editPermissions: ApiRoute = ({ creator, body }) => {
 
 const createBundle: ApiRoute = (request) => {
   const { creator, faults, body } = request;
-  const { price } = faults.takeMediumFault();
+  const { price, unnamedPrice } = faults.takeMediumFault();
   const members = (body.accountMediaModels as NewMedium[]).map((model) => make(request, model));
   const bundle: Bundle = creator.bundle({
     accountMediaIds: members.map(({ id }) => id),
@@ -50,7 +50,8 @@ const createBundle: ApiRoute = (request) => {
     permissions:
       price === undefined ? { permissionFlags: body.permissions?.permissionFlags ?? [] } : priced(price),
   });
-  return { accountMediaBundles: [bundle], accountMedia: members };
+  const answered = unnamedPrice ? { ...bundle, permissions: undefined } : bundle;
+  return { accountMediaBundles: [answered], accountMedia: members };
 };
 
 function requireFile(creator: Creator, mediaId: string) {
