@@ -105,3 +105,53 @@ test('a message survives a page that hangs, and goes to nobody when another chat
   expect(await forSam).toEqual({ ok: false, reason: 'chat_changed', received: [] });
   expect(kim.messages).toEqual([]);
 });
+
+test('a switch that heeds only the user still gets its price, and one that stays off sells nothing', async () => {
+  const { chats } = await openChats([
+    { purchaseHears: 'users' },
+    { purchaseHears: 'users', priceIn: 'composer' },
+    { purchaseHears: 'nobody' },
+  ]);
+  const sent = await Promise.all(chats.map((chat) => send(chat, 'Hi Sam')));
+  const priced = { ok: true, reason: '', received: [['Hi Sam', 1_500]] };
+  expect(sent).toEqual([priced, priced, { ok: false, reason: 'price_not_set', received: [] }]);
+});
+
+test('of two files with one name the script’s own is sold, and none while the composer holds others', async () => {
+  const { chats } = await openChats([{ tileIds: false }]);
+  const chat = chats[0]!;
+  const wanted = script(chat);
+  chat.medium('beach.jpg');
+  expect(await chat.stage(wanted)).toMatchObject({ ok: true });
+  const sold = chat.chat.messages[0]!.attachments[0]!.contentId;
+  expect(chat.fansly.media.find(({ id }) => id === sold)).toMatchObject({
+    mediaId: wanted.paidMedia[0]!.media_id,
+  });
+
+  const press = (text: string) =>
+    vi.waitFor(
+      () =>
+        chat.page.run(
+          `[...document.querySelectorAll('button')].find((one) => one.innerText === '${text}').click()`,
+        ),
+      patient,
+    );
+  await chat.page.run(`document.querySelector('textarea').parentElement.querySelector('button').click()`);
+  await press('From Vault');
+  await vi.waitFor(
+    () => chat.page.run(`document.querySelector('[role=dialog] img + div + span').click()`),
+    patient,
+  );
+  for (const text of ['Add 1 Media', 'Upload']) await press(text);
+  await vi.waitUntil(
+    () => chat.page.run<boolean>(`!!document.querySelector('[aria-label=Remove]')`),
+    patient,
+  );
+  for (const request of [
+    { text: 'Hi', stageMode: 'quick' },
+    { ...wanted, text: 'Again' },
+  ]) {
+    expect(await chat.stage(request)).toMatchObject({ ok: false, reason: 'media_left_in_composer' });
+  }
+  expect(chat.chat.messages).toHaveLength(1);
+});

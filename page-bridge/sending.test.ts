@@ -368,3 +368,62 @@ test('a probe tells what a staging would find, and sends nothing', async () => {
   expect(chat.log.all.filter(({ method }) => method === 'POST')).toEqual([]);
   expect(chat.pressed).toEqual([]);
 });
+
+test('a staging reaches no other chat than its own, and nobody once it is too late', async () => {
+  const chat = openChat();
+  const { stageComposer } = chat.load();
+  const { groupId } = chat.chat;
+  const stagedFor = { id: 'a', groupId, handle: '@sam', until: chat.clock.millis() + 60_000 };
+  const kim = { ...stagedFor, groupId: '999999999999999999' };
+  const late = { ...stagedFor, until: chat.clock.millis() };
+  const text = { text: 'Hi', stageMode: 'quick' };
+  for (const [request, reason] of [
+    [{ ...text, stagedFor: kim }, 'chat_changed'],
+    [{ ...chat.script(), stagedFor: kim }, 'chat_changed'],
+    [{ ...text, stagedFor: late }, 'stage_timeout'],
+    [{ ...chat.script(), stagedFor: late }, 'stage_timeout'],
+  ] as const) {
+    expect(await chat.finish(stageComposer(request))).toMatchObject({ ok: false, sent: false, reason });
+  }
+  expect([chat.chat.messages, chat.pressed]).toEqual([[], []]);
+});
+
+test('of one click a single message goes out, and the next document knows which', async () => {
+  const chat = openChat();
+  const request = { ...chat.script(), stagedFor: { id: 'a', groupId: chat.chat.groupId } };
+  const look = { ...request, onlyLook: true };
+  const unsent = { ok: false, sent: false, reason: 'stage_failed' };
+  expect(await chat.finish(chat.load().stageComposer(look))).toMatchObject(unsent);
+  expect(await chat.finish(chat.load().stageComposer(request))).toMatchObject({ ok: true });
+  const textAlone = { text: request.text, stageMode: 'quick', stagedFor: request.stagedFor };
+  const refused = { ok: false, reason: 'message_delivery_unverified' };
+  expect(await chat.finish(chat.load().stageComposer(textAlone))).toMatchObject(refused);
+  await chat.clock.pass(60_000);
+  expect(await chat.finish(chat.load().stageComposer(look))).toMatchObject({ ok: true, mediaAttached: true });
+  expect([chat.chat.messages.length, chat.pressed]).toEqual([1, []]);
+});
+
+test('nothing is staged while media that somebody attached by hand wait in the composer', async () => {
+  const chat = openChat();
+  const { stageComposer } = chat.load();
+  const image = chat.document.createElement('img');
+  image.setAttribute('at', '500 680 48 48');
+  chat.document.querySelector('textarea')!.before(image);
+  for (const request of [{ text: 'Hi', stageMode: 'quick' }, chat.script()]) {
+    expect(await chat.finish(stageComposer(request))).toMatchObject({ reason: 'media_left_in_composer' });
+  }
+  expect([chat.chat.messages, chat.pressed]).toEqual([[], []]);
+});
+
+test('a set whose price the answer leaves out is read back before it is sold', async () => {
+  const chat = openChat();
+  chat.faults.nextMedium = { unnamedPrice: true };
+  const { stageComposer } = chat.load();
+  const script = () => chat.script([chat.medium(), chat.medium('sea.jpg')]);
+  expect(await chat.finish(stageComposer(script()))).toMatchObject({ ok: true });
+  expect(prices(chat)).toEqual([15_000]);
+  chat.faults.nextMedium = { unnamedPrice: true };
+  chat.faults.answer('/account/media', { method: 'GET', status: 500 });
+  expect(await chat.finish(stageComposer(script()))).toMatchObject({ reason: 'bundle_create_failed' });
+  expect(chat.chat.messages).toHaveLength(1);
+});

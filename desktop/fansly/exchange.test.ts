@@ -59,15 +59,18 @@ test('only the page that was asked answers, on the channel of the job, from Fans
   expect(page.takenBack).toEqual(['dovra-ondi-sync-request']);
 });
 
-test('a page that has gone is not waited for', async () => {
+test('a document that has gone is not waited for', async () => {
   const { open, ask } = setUp();
-  const [crashing, closing] = [open(1), open(2)];
-  const answers = [ask(crashing), ask(closing)];
+  const [crashing, closing, reloading] = [open(1), open(2), open(3)];
+  const answers = [ask(crashing), ask(closing), ask(reloading)];
   crashing.emit('crashed', { reason: 'oom' });
   await closing.close();
+  reloading.navigate('https://fansly.com/messages/1', { withinPage: true });
+  reloading.navigate('https://fansly.com/messages/1');
   expect(await Promise.all([...answers, ask(closing)])).toEqual([
     { lost: 'crashed' },
     { lost: 'closed' },
+    { lost: 'replaced' },
     { lost: 'closed' },
   ]);
 });

@@ -40,7 +40,7 @@ export function attachedMedia(document: Document): HTMLElement[] {
   const { top } = field.getBoundingClientRect();
   const around = selfAndParents(field);
   const tooTall = around.findIndex((node) => node.getBoundingClientRect().height > TALLEST_AREA);
-  const area = around[tooTall - 1];
+  const area = tooTall < 0 ? around.at(-1) : around[tooTall - 1];
   const isAboveField = (node: HTMLElement) =>
     node.matches('img, video') &&
     node.getBoundingClientRect().bottom <= top + 4 &&

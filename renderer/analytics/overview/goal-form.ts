@@ -1,4 +1,5 @@
 import type { RevenueGoalProgress } from '../../../shared/dashboard.ts';
+import { readTypedCents } from '../../shell/typed-amount.ts';
 
 export interface GoalForm {
   target: string;
@@ -13,8 +14,5 @@ export const goalForm = (goal: RevenueGoalProgress | null, today: string): GoalF
   targetDay: goal?.target_day ?? today,
 });
 
-/** The typed amount in cents; a comma is as good as a point. NaN when it is no amount. */
-export function targetCents(text: string): number {
-  const cents = Math.round(Number(text.trim().replace(',', '.')) * 100);
-  return cents > 0 && Number.isFinite(cents) ? cents : NaN;
-}
+/** The typed amount in cents; NaN when it is no amount. */
+export const targetCents = (text: string): number => readTypedCents(text) || NaN;

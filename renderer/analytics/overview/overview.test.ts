@@ -108,7 +108,7 @@ test('a goal may be typed with a comma, and starts with the month', () => {
     500_000,
     4990,
     4990,
-    NaN,
+    100_050,
     NaN,
     NaN,
   ]);

@@ -7,7 +7,7 @@ import { isSameChat } from '../pages/open-chat.ts';
 import { createFanslyPages, type FanslyPages } from '../pages/pages.ts';
 import { fanslySnapshotPollEffect } from '../pages/probe.ts';
 import type { ScriptRow } from '../../../shared/scripts.ts';
-import type { OpenChat } from '../scripts/chat-scripts.ts';
+import type { OpenChat, ScriptDraft } from '../scripts/chat-scripts.ts';
 import type { ScriptList } from '../scripts/script-list.ts';
 import { createScriptSender, type ScriptSender } from '../sending/script-sender.ts';
 
@@ -23,7 +23,7 @@ export interface DeskState {
   chatTool: 'scripts' | 'emojis' | null;
   scriptSearch: string;
   /** The script that is about to be sent, and the chat for which it was picked. */
-  preview: { chat: OpenChat; script: ScriptRow } | null;
+  preview: { chat: OpenChat; script: ScriptRow; unsent?: ScriptDraft } | null;
 }
 
 /** Where staff work in the creators' Fansly pages: the pages, the chat in front, and what helps in it. */
@@ -36,8 +36,12 @@ export interface Desk {
   scripts: ScriptList;
   state: StoreApi<DeskState>;
   openScriptPreview: (script: ScriptRow) => void;
+  /** Sends what the preview holds. What fails is there again when its script is next picked in that chat. */
+  sendPreview: (chat: OpenChat, draft: ScriptDraft) => Promise<boolean>;
   start(): () => void;
 }
+
+const MOST_UNSENT = 20;
 
 export function createDesk(app: AppWindow, scripts: ScriptList): Desk {
   const { navigation, preferences, environment } = app;
@@ -75,17 +79,31 @@ export function createDesk(app: AppWindow, scripts: ScriptList): Desk {
       state.setState({ preview: { ...preview, chat } });
   };
 
+  const sender = createScriptSender(app, { pages, front, scripts });
+  let unsent: { chat: OpenChat; draft: ScriptDraft }[] = [];
+  const isFor = (chat: OpenChat, script: ScriptRow) => (entry: (typeof unsent)[number]) =>
+    entry.draft.script.id === script.id && isSameChat(entry.chat, chat);
+
   return {
     pages,
     front,
     history,
-    sender: createScriptSender(app, { pages, front, scripts }),
+    sender,
     emojis: createEmojis(app, pages, front),
     scripts,
     state,
     openScriptPreview(script) {
       const { chat } = front.getState();
-      if (chat) state.setState({ preview: { chat, script }, chatTool: null });
+      if (!chat) return;
+      const draft = unsent.find(isFor(chat, script))?.draft;
+      state.setState({ preview: { chat, script, unsent: draft }, chatTool: null });
+    },
+    async sendPreview(chat, draft) {
+      const isSent = await sender.sendScriptToOpenChat(chat, draft, () => state.setState({ preview: null }));
+      const isThis = isFor(chat, draft.script);
+      unsent = unsent.filter((entry) => !isThis(entry)).slice(-MOST_UNSENT);
+      if (!isSent) unsent.push({ chat, draft });
+      return isSent;
     },
     start() {
       chooseCreator();

@@ -107,7 +107,7 @@ function OpenChatHistory() {
 
 /** The workspace is there under other views too, where its dialogs would lie over them. */
 function Dialogs() {
-  const { state, sender } = useDesk();
+  const { state, sendPreview } = useDesk();
   const { onlineFansOpen, preview } = useStore(state);
   const closePreview = () => state.setState({ preview: null });
   return (
@@ -117,7 +117,7 @@ function Dialogs() {
         <Suspense>
           <ScriptSendPreview
             {...preview}
-            send={(draft) => sender.sendScriptToOpenChat(preview.chat, draft, closePreview)}
+            send={(draft) => sendPreview(preview.chat, draft)}
             onClose={closePreview}
           />
         </Suspense>

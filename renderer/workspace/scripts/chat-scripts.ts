@@ -42,6 +42,8 @@ export interface ChatScriptsPanelProps {
 export interface ScriptSendPreviewProps {
   chat: OpenChat;
   script: ScriptRow;
+  /** What an earlier send of this script to this chat failed with. */
+  unsent?: ScriptDraft;
   send: SendScript;
   /** The sender calls it too, as soon as the staging has begun. */
   onClose: () => void;

@@ -9,7 +9,7 @@ import { DesktopModal, ModalActions } from '../../shell/ui/modal.tsx';
 import { Notice } from '../../shell/ui/notice.tsx';
 import { WorkButton } from '../../shell/ui/work-button.tsx';
 import { MediaRow } from './media-row.tsx';
-import { ScriptPriceField } from './price-field.tsx';
+import { focusPriceField, ScriptPriceField } from './price-field.tsx';
 import styles from './script-editor.module.css';
 import {
   addScriptTag,
@@ -62,7 +62,8 @@ export function ScriptEditorModal({ script, scopeId, creators, onSave, onClose }
         className={styles.form}
         onSubmit={(event) => {
           event.preventDefault();
-          if (!busy) void save();
+          if (form.price_cents === null) focusPriceField(event.currentTarget);
+          else if (!busy) void save();
         }}
       >
         <Notice tone="bad">{error}</Notice>

@@ -11,7 +11,8 @@ export interface ScriptForm {
   title: string;
   body: string;
   category: string;
-  price_cents: number;
+  /** Null while the typed price can't be read. */
+  price_cents: number | null;
   internal_notes: string;
   tags: string[];
   /** The tag being typed. It is only stored once it is added. */
@@ -62,7 +63,7 @@ export const scriptPayload = ({ tagInput: _, ...form }: ScriptForm) => ({
   title: form.title.trim(),
   body: form.body.trim(),
   internal_notes: form.internal_notes.trim(),
-  price_cents: Math.round(form.price_cents),
+  price_cents: Math.round(form.price_cents ?? 0),
   ...firstVaultIds(form.media_items),
 });
 

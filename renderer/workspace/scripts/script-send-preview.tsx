@@ -6,22 +6,24 @@ import { WorkButton } from '../../shell/ui/work-button.tsx';
 import type { ScriptSendPreviewProps } from './chat-scripts.ts';
 import { fillFanName } from './fan-name.ts';
 import { MediaRow } from './media-row.tsx';
-import { ScriptPriceField } from './price-field.tsx';
+import { focusPriceField, ScriptPriceField } from './price-field.tsx';
 import { listScriptMediaItems, normalizeScriptMediaRoles } from './script-media.ts';
 import styles from './script-editor.module.css';
 
 /** The last look at a script before it goes to the fan of the open chat. */
-export default function ScriptSendPreview({ chat, script, send, ...props }: ScriptSendPreviewProps) {
+export default function ScriptSendPreview({ chat, script, unsent, send, ...props }: ScriptSendPreviewProps) {
   const { t, say } = useTexts();
   // Until something is typed it follows the fan's name, which the page may learn a moment later than the chat.
-  const [typed, setBody] = useState<string | null>(null);
+  const [typed, setBody] = useState<string | null>(unsent?.body ?? null);
   const body = typed ?? fillFanName(script.body, chat.fan);
-  const [priceCents, setPriceCents] = useState(script.price_cents || 0);
-  const [media, setMedia] = useState(() => listScriptMediaItems(script));
+  const [priceCents, setPriceCents] = useState<number | null>(
+    unsent?.priceCents ?? (script.price_cents || 0),
+  );
+  const [media, setMedia] = useState(() => unsent?.media ?? listScriptMediaItems(script));
   const [sending, setSending] = useState(false);
 
   async function submit() {
-    if (sending || !body.trim()) return;
+    if (sending || !body.trim() || priceCents === null) return;
     setSending(true);
     try {
       await send({ script, body, priceCents, media: normalizeScriptMediaRoles(media, priceCents) });
@@ -43,6 +45,7 @@ export default function ScriptSendPreview({ chat, script, send, ...props }: Scri
         className={styles.form}
         onSubmit={(event) => {
           event.preventDefault();
+          if (priceCents === null) focusPriceField(event.currentTarget);
           void submit();
         }}
       >

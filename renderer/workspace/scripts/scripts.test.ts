@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest';
 import type { ScriptMediaItem, ScriptRow } from '../../../shared/scripts.ts';
 import { mergeScriptMedia, removeScriptMedia } from './media-list.ts';
-import { formatPriceInput, parsePriceCents, stepPrice } from './price.ts';
+import { formatPriceInput, stepPrice } from './price.ts';
 import { filterScripts, scriptTags, searchChatScripts } from './script-filter.ts';
 import { addScriptTag, emptyScriptForm, scriptFormOf, scriptPayload } from './script-form.ts';
 
-test('a price is read as people type it', () => {
-  const typed = ['12,5', ' 1 000 ', '15.00', '-3', 'abc', '', '.', '0.105'];
-  expect(typed.map(parsePriceCents)).toEqual([1250, 100_000, 1500, 0, 0, 0, 0, 11]);
+test('prices are shown in full and stepped within what the service takes', () => {
   expect(formatPriceInput(1500)).toBe('15.00');
   expect([stepPrice(99_950, 1), stepPrice(50, -1)]).toEqual([100_000, 0]);
 });

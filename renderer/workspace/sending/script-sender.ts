@@ -11,6 +11,7 @@ import { normalizeScriptMediaRoles } from '../scripts/script-media.ts';
 import { recordUse } from './record-use.ts';
 import {
   failedStep,
+  mayHaveArrived,
   sentMessageOf,
   stageText,
   stepsOf,
@@ -50,7 +51,11 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
     });
   }
 
-  function announceStageResult(result: StageResult, { mediaWanted, priced }: Wanted) {
+  async function announceStageResult(
+    result: StageResult,
+    { mediaWanted, priced }: Wanted,
+    { chat, body }: { chat: OpenChat; body: string },
+  ) {
     const text = texts().t(stageText(result, { mediaWanted, priced }));
     if (result.ok) return toast.show(text);
     const isFull = mediaWanted || priced;
@@ -68,20 +73,34 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
         creatorId: Number(navigation.state.getState().activeCreatorId) || null,
       },
     });
+    if (reason === 'chat_changed') return toast.show(`${notOpen(chat)} (${reason})`);
+    const advice = adviceOn(result);
+    if (advice) return toast.show(isFull ? `${text} (${reason}) ${advice}` : `${advice} (${reason})`);
+    // The page sends nothing of this any more, so that it can't arrive twice.
+    if (!isFull) await navigator.clipboard?.writeText(body).catch(() => undefined);
     toast.show(`${text} (${reason})`);
   }
 
-  function isStillOpen(chat: OpenChat): boolean {
-    const open = front.getState().chat;
-    if (isSameChat(chat, open)) return true;
-    const name = chat.fan.name || chat.fan.handle;
-    toast.show(
-      texts().say(
-        `Nothing was sent: the chat with ${name || 'this fan'} is no longer open.`,
-        `Inget skickades: chatten med ${name || 'kunden'} är inte längre öppen.`,
-      ),
+  const notOpen = ({ fan }: OpenChat) =>
+    texts().say(
+      `Nothing was sent: the chat with ${fan.name || fan.handle || 'this fan'} is no longer open.`,
+      `Inget skickades: chatten med ${fan.name || fan.handle || 'kunden'} är inte längre öppen.`,
     );
-    return false;
+
+  /** What to do about a failure, where the usual advice would be wrong. */
+  function adviceOn(result: StageResult): string {
+    const { say } = texts();
+    if (mayHaveArrived(result))
+      return say(
+        'The message may have arrived. Look in the chat before you send it again.',
+        'Meddelandet kan ha kommit fram. Titta i chatten innan du skickar det igen.',
+      );
+    if (result.reason === 'media_left_in_composer')
+      return say(
+        'Nothing was sent: remove the media that is attached in the Fansly chat first.',
+        'Inget skickades: ta först bort median som är bifogad i Fansly-chatten.',
+      );
+    return '';
   }
 
   return {
@@ -110,7 +129,10 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
         toast.show(texts().t('scriptMissingVaultMedia'));
         return false;
       }
-      if (!isStillOpen(chat)) return false;
+      if (!isSameChat(chat, front.getState().chat)) {
+        toast.show(notOpen(chat));
+        return false;
+      }
 
       const { creatorId } = chat;
       const isFull = wanted.mediaWanted || wanted.priced;
@@ -123,19 +145,28 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
         stageMode: isFull ? 'full' : 'quick',
       };
       onStart?.();
-      toast.show(texts().t(isFull ? 'scriptPpvStaging' : 'scriptSending'));
+      let release = toast.hold(texts().t(isFull ? 'scriptPpvStaging' : 'scriptSending'));
       try {
         const place = {
           creatorId,
           partition: partitionOf(app, creatorId),
           element: pages.element(creatorId),
+          chat: { groupId: chat.groupId, handle: chat.fan.handle },
         };
-        const result = await stageScriptInComposer({ clock, bridge }, place, payload, {
+        const onInterrupted = () => {
+          release();
+          release = toast.hold(
+            texts().say(
+              'The Fansly page was interrupted. Looking whether the message arrived...',
+              'Fansly-sidan avbröts. Ser efter om meddelandet kom fram...',
+            ),
+          );
+        };
+        const result = await stageScriptInComposer({ clock, bridge, onInterrupted }, place, payload, {
           maxWaitMs: WAIT_MS[payload.stageMode],
         });
         if (!result.ok) {
-          if (!isFull) await navigator.clipboard?.writeText(body).catch(() => undefined);
-          announceStageResult(result, wanted);
+          await announceStageResult(result, wanted, { chat, body });
           return false;
         }
         const durationMs = Math.round(clock.millis() - startedAt);
@@ -147,10 +178,13 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
             context: { durationMs, ...facts },
           });
         }
-        announceStageResult(result, wanted);
+        await announceStageResult(result, wanted, { chat, body });
         // What didn't go out is not on offer either.
         const sent = result.partial ? { priceCents: 0, mediaItems: [] } : { priceCents, mediaItems };
-        const use = { script: draft.script, chat, body, ...sent };
+        // The page may have learnt more of this fan meanwhile, but another chat's fan is none of it.
+        const { chat: open } = front.getState();
+        const known = !chat.fan.accountId && open && isSameChat(chat, open) ? open : chat;
+        const use = { script: draft.script, chat: known, body, ...sent };
         void recordUse(service, use, sentMessageOf(result), clock.now())
           .then(() => scripts.reload())
           .catch(() => undefined);
@@ -164,6 +198,8 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
         });
         toast.show(texts().t('scriptSendFailed'));
         return false;
+      } finally {
+        release();
       }
     },
   };

@@ -102,9 +102,60 @@ test.each([
   [{ ok: false, reason: 'stage_timeout' }, false, 'scriptCopiedFallback'],
   [{ ok: false, reason: 'price_not_set' }, true, 'scriptPpvFailed'],
   [{ ok: true }, false, 'scriptInserted'],
+  [{ ok: true, sent: true }, false, 'scriptTextSent'],
   [{ ok: true }, true, 'scriptPpvPartial'],
   [{ ok: true, steps: [{ uploaded: true }, { step: 'set_price', ok: true }] }, true, 'scriptPpvSent'],
   [{ ok: true, steps: [{ viaApi: true, attached: 2 }] }, true, 'scriptPpvApiSent'],
 ])('%j is told as it is', (result, isFull, text) => {
   expect(stageText(result, { mediaWanted: isFull, priced: isFull })).toBe(text);
+});
+
+const interrupted = { ok: false, reason: 'message_delivery_unverified', interrupted: true };
+
+test.each([
+  ['found in the chat', { ok: true, steps: [{ viaApi: true, attached: 1, messageId: '777' }] }, 1, 'sent'],
+  ['known not to have left', { ok: false, reason: 'stage_failed' }, 0, 'stage_failed'],
+  ['never known of', { ok: false, reason: 'no_webview' }, 0, 'may have arrived'],
+])('after a reload a message is looked for, never sent again: %s', async (_case, found, uses, told) => {
+  const texts: string[] = [];
+  const { stage, world } = await send(
+    paid,
+    async (_partition, { onlyLook }) => (onlyLook ? found : interrupted),
+    ({ desk }) => desk.sender.toast.text.subscribe((text) => texts.push(text)),
+  );
+  expect(stage.mock.calls.map(([, { onlyLook }]) => onlyLook)).toEqual([undefined, true]);
+  const [first, second] = stage.mock.calls.map(([, { stagedFor }]) => stagedFor);
+  expect(first).toMatchObject({ groupId: '501', handle: '@sam' });
+  expect(second).toEqual(first);
+  expect(world.sent('POST /api/scripts/4/use')).toHaveLength(uses);
+  expect(texts.filter(Boolean).at(-1)).toContain(told);
+});
+
+test('a page that is replaced while the window itself waits for it ends the send', async () => {
+  const { stage, page } = await send(
+    draft,
+    (_partition, { onlyLook }) =>
+      onlyLook ? Promise.resolve({ ok: false, reason: 'no_webview' }) : new Promise(() => {}),
+    ({ page }) =>
+      page.send.mockImplementation((channel) => {
+        if (channel !== 'dovra-stage-composer') return;
+        const reload = new CustomEvent('page-navigate', { detail: { url: '', withinPage: false } });
+        queueMicrotask(() => page.dispatchEvent(reload));
+      }),
+  );
+  expect(page.send.mock.calls.filter(([channel]) => channel === 'dovra-stage-composer')).toHaveLength(1);
+  expect(stage).toHaveBeenCalledTimes(2);
+});
+
+test('a long send is told of until it ends, and what was written for it is kept when it fails', async () => {
+  const opened = await openDesk({ bridge: { stageFanslyComposer: () => new Promise(() => {}) } });
+  const { desk, world } = opened;
+  const { chat } = desk.front.getState();
+  const sent = desk.sendPreview(chat!, { ...paid, body: 'Written by hand' });
+  await world.clock.pass(60_000);
+  expect(desk.sender.toast.text.getState()).toContain('Attaching media');
+  for (let step = 0; step < 40; step++) await world.clock.pass(2_500);
+  expect(await sent).toBe(false);
+  desk.openScriptPreview(script);
+  expect(desk.state.getState().preview?.unsent?.body).toBe('Written by hand');
 });

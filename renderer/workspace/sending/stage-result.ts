@@ -20,6 +20,10 @@ export interface StageResult extends PageOperationResult {
   delivery?: { messageId?: string };
   /** Only the text went out. */
   partial?: boolean;
+  /** The message has left, whether or not it arrived as it was meant. */
+  sent?: boolean;
+  /** The page has gone without an answer. */
+  interrupted?: boolean;
 }
 
 export const failedStage = (reason: string): StageResult => ({ ok: false, reason });
@@ -30,6 +34,10 @@ export interface Wanted {
   mediaWanted: boolean;
   priced: boolean;
 }
+
+/** Nobody can say that the fan got nothing, so nothing may invite to send it again. */
+export const mayHaveArrived = ({ ok, sent, reason }: StageResult): boolean =>
+  !ok && (sent === true || reason === 'message_delivery_unverified');
 
 /** What the user is told. */
 export function stageText(result: StageResult, { mediaWanted, priced }: Wanted): TextKey {
@@ -48,6 +56,7 @@ export function stageText(result: StageResult, { mediaWanted, priced }: Wanted):
   );
   const isComplete = (!mediaWanted || mediaArrived) && (!priced || priceSet);
   if (result.partial || (isFull && !isComplete)) return 'scriptPpvPartial';
+  if (result.sent) return isFull ? 'scriptPpvApiSent' : 'scriptTextSent';
   return isFull ? 'scriptPpvSent' : 'scriptInserted';
 }
 

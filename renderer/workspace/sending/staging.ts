@@ -7,6 +7,7 @@ import type { DesktopBridge } from '../../../shared/desktop-bridge.ts';
 import type { EmbeddedPageElement, EmbeddedPageEvent } from '../../../shared/embedded-page.ts';
 import { HOST_CHANNEL, type ComposerBox, type HostMessage } from '../../../shared/fansly/host-messages.ts';
 import { pageJobs } from '../../../shared/fansly/page-channels.ts';
+import { interruptedStaging, type StagedFor } from '../../../shared/fansly/staging.ts';
 import type { ScriptMediaItem } from '../../../shared/scripts.ts';
 import { failedStage, stepsOf, type StageResult } from './stage-result.ts';
 
@@ -21,59 +22,101 @@ export interface ComposerPayload {
   stageMode: 'full' | 'quick';
 }
 
+/** Where a message goes, from the click to its last try. */
 export interface StagePlace {
   creatorId: number;
   partition: string;
   element: EmbeddedPageElement | undefined;
+  chat: Pick<StagedFor, 'groupId' | 'handle'>;
 }
 
 interface StagingNeeds {
   clock: Clock;
   bridge: Pick<DesktopBridge, 'stageFanslyComposer'>;
+  /** The page was replaced or crashed in the middle of it. Finding out what became of the message may take a minute. */
+  onInterrupted?: () => void;
 }
 
 const SHORTEST_WAIT_MS = 800;
 const TEXT_ALONE_WAIT_MS = 4_000;
+/** What the page needs to answer once the message has left. */
+const ANSWER_MS = 500;
+/** After this time a message that left an interrupted page is in its chat, or never will be. */
+const LOOKING_MS = 90_000;
+const LOOK_PAUSE_MS = 3_000;
 
 export async function stageScriptInComposer(
   needs: StagingNeeds,
-  { creatorId, partition, element }: StagePlace,
+  { creatorId, partition, element, chat }: StagePlace,
   payload: ComposerPayload,
   { maxWaitMs = 2_000 } = {},
 ): Promise<StageResult> {
   const { bridge, clock } = needs;
   const wait = Math.max(SHORTEST_WAIT_MS, maxWaitMs);
+  const id = `stage-${clock.millis()}-${randomLetters()}`;
+  const within = (waitMs: number): StagedFor => ({
+    ...chat,
+    id,
+    until: clock.millis() + Math.max(0, waitMs - ANSWER_MS),
+  });
+  const request = { ...payload, stagedFor: within(2 * wait) };
   element?.focusPage();
 
-  const throughShell = async (composerPayload: object, waitMs: number) => {
+  const result = await stage();
+  return isUnsettled(result) ? findOutcome(result) : result;
+
+  async function throughShell(composerPayload: object, waitMs: number) {
     const asked = bridge.stageFanslyComposer?.(partition, composerPayload, creatorId);
     const answer = asked?.catch(() => undefined);
-    return answer && within(clock, waitMs, answer as Promise<StageResult | undefined>);
-  };
-
-  const relayed = await throughShell(payload, wait);
-  if (relayed && isDecided(relayed)) return relayed;
-  const direct = await stageComposerViaWebview(needs, element, payload, wait);
-  if (isDecided(direct)) return direct;
-
-  if (payload.stageMode === 'full' && payload.text) {
-    const textAlone = {
-      text: payload.text,
-      priceCents: 0,
-      paidMedia: [],
-      previewMedia: [],
-      stageMode: 'quick',
-    };
-    const result = await throughShell(textAlone, Math.min(wait, TEXT_ALONE_WAIT_MS));
-    if (result?.ok) return { ...result, partial: true, steps: [...stepsOf(direct), ...stepsOf(result)] };
+    return answer && answerWithin(clock, waitMs, answer as Promise<StageResult | undefined>);
   }
-  return direct.reason ? direct : failedStage('stage_failed');
+
+  async function stage(): Promise<StageResult> {
+    const relayed = await throughShell(request, wait);
+    if (relayed && isDecided(relayed)) return relayed;
+    const direct = await stageComposerViaWebview(needs, element, request, wait);
+    if (isDecided(direct)) return direct;
+
+    if (payload.stageMode === 'full' && payload.text) {
+      const textWaitMs = Math.min(wait, TEXT_ALONE_WAIT_MS);
+      const textAlone = {
+        text: payload.text,
+        priceCents: 0,
+        paidMedia: [],
+        previewMedia: [],
+        stageMode: 'quick',
+        stagedFor: within(textWaitMs),
+      };
+      const result = await throughShell(textAlone, textWaitMs);
+      if (result?.ok) return { ...result, partial: true, steps: [...stepsOf(direct), ...stepsOf(result)] };
+      // The page refuses the text because the whole message has left after all.
+      if (result?.reason === interruptedStaging.reason) return interruptedStaging;
+    }
+    return direct.reason ? direct : failedStage('stage_failed');
+  }
+
+  /** Nothing is sent again. The page's next document knows what the last one let go, and looks for it in the chat. */
+  async function findOutcome(unsettled: StageResult): Promise<StageResult> {
+    needs.onInterrupted?.();
+    const end = clock.millis() + LOOKING_MS;
+    while (clock.millis() < end) {
+      await new Promise<void>((resolve) => void clock.after(LOOK_PAUSE_MS, resolve));
+      const found = await throughShell({ ...request, onlyLook: true }, end - clock.millis());
+      if (found?.ok || found?.reason === 'stage_failed') return found;
+      if (!found || found.reason === 'no_webview') break;
+    }
+    return unsettled;
+  }
 }
+
+const randomLetters = () => Math.random().toString(36).slice(2, 8).padEnd(6, '0');
+
+const isUnsettled = ({ interrupted }: StageResult) => interrupted === true;
 
 /** Another way is only tried while nobody has said how the last one went. */
 const isDecided = ({ ok, reason }: StageResult) => ok || Boolean(reason && reason !== 'stage_timeout');
 
-const within = <Answer>(
+const answerWithin = <Answer>(
   clock: Clock,
   waitMs: number,
   answer: Promise<Answer>,
@@ -93,7 +136,7 @@ function stageComposerViaWebview(
   timeoutMs = 2_000,
 ): Promise<StageResult> {
   if (!element?.send) return Promise.resolve(failedStage('no_webview'));
-  const requestId = `stage-${clock.millis()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
+  const requestId = `stage-${clock.millis()}-${randomLetters()}`;
   const listening = new AbortController();
   const answer = new Promise<StageResult>((resolve) => {
     const hear = (event: Event) => {
@@ -104,7 +147,15 @@ function stageComposerViaWebview(
       const { result } = message.payload;
       resolve(typeof result === 'object' && result ? (result as StageResult) : failedStage('empty_result'));
     };
-    element.addEventListener('page-message', hear, { signal: listening.signal });
+    const { signal } = listening;
+    const interrupt = () => resolve(interruptedStaging);
+    element.addEventListener('page-message', hear, { signal });
+    element.addEventListener('page-crashed', interrupt, { signal });
+    element.addEventListener(
+      'page-navigate',
+      (event) => (event as EmbeddedPageEvent<'page-navigate'>).detail.withinPage || interrupt(),
+      { signal },
+    );
     try {
       element.focusPage();
       element.send(pageJobs['stage-composer'].request, { ...payload, __requestId: requestId });
@@ -112,5 +163,5 @@ function stageComposerViaWebview(
       resolve(failedStage('ipc_send_failed'));
     }
   });
-  return within(clock, timeoutMs, answer).finally(() => listening.abort());
+  return answerWithin(clock, timeoutMs, answer).finally(() => listening.abort());
 }

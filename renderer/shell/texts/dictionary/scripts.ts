@@ -72,6 +72,7 @@ export const scriptsTexts = texts({
     'Message ready in Fansly chat. Press Send there.',
     'Meddelandet är redo i Fansly-chatten. Tryck Skicka där.',
   ],
+  scriptTextSent: ['Message sent to Fansly chat.', 'Meddelandet är skickat till Fansly-chatten.'],
   scriptPpvSent: [
     'PPV ready in Fansly chat. Press Send there.',
     'PPV är redo i Fansly-chatten. Tryck Skicka där.',

@@ -1,0 +1,99 @@
+import { expect, test, vi } from 'vitest';
+import type { ChromiumPage } from '../../../desktop/platform/chromium/page.ts';
+import { startAppOnFansly } from '../../../testing/fansly-site/app.ts';
+import { patient } from '../../../testing/patient.ts';
+import { personAt } from '../../../testing/person.ts';
+
+/** What comes in between, while which request runs, and whether the fan gets the message all the same. */
+const cases = [
+  ['Reload', 'before anything has left', '/account/media', 0],
+  ['Reload', 'while the message is on its way', '/message', 1],
+  ['a crash', 'while the message is on its way', '/message', 1],
+  ['another chat', 'before anything has left', '/account/media', 1],
+  ['another creator', 'before anything has left', '/account/media', 1],
+] as const;
+
+test('whatever interrupts a send, its fan gets one message or none, nobody else any, and the books agree', async () => {
+  const app = await startAppOnFansly({ creators: 2, screens: true });
+  const { site, creators, service, owner, platform, window } = app;
+  const [{ id, fansly, partition }] = creators as [(typeof creators)[0]];
+  const me = personAt(window);
+  const medium = fansly.addMedium({ filename: 'lake.jpg' });
+  const media = [{ account_media_id: medium.id, media_id: medium.mediaId, role: 'paid' }];
+  service.db.run(
+    `INSERT INTO scripts (agency_id, creator_id, title, category, body, price_cents, media_json)
+     VALUES (?, ?, 'Lake set', 'PPV', 'For you, {{name}}', 1500, ?)`,
+    [owner.agencyId, id, JSON.stringify(media)],
+  );
+  const fans = cases.map((_, index) =>
+    ['Kim', 'Sam'].map((name) =>
+      site.world.openChat(
+        fansly,
+        site.world.addFan({ username: `${name}${index}`, displayName: `${name} ${index}` }),
+      ),
+    ),
+  );
+  // The day's first start with creators begins with yesterday's report.
+  await me.click('Close report');
+  await me.click('Fansly');
+  await me.click('creator1');
+  const page = await vi.waitUntil(
+    () => platform.pages().find((one) => one.kind === 'embedded' && one.partition?.name === partition),
+    patient,
+  );
+  const openChat = async ({ groupId, fan }: (typeof fans)[0][0]) => {
+    for (const path of ['/messages', `/messages/${groupId}`]) {
+      await vi.waitFor(() => page.run(`document.querySelector('a[href="${path}"]').click()`), patient);
+    }
+    await vi.waitFor(
+      async () => expect(await page.run('document.body.innerText')).toContain(`@${fan.username}`),
+      patient,
+    );
+  };
+  const interrupt = {
+    Reload: () => me.click('Reload'),
+    'a crash': async () => {
+      // Its process can't answer any more.
+      (page as ChromiumPage).session.send('Page.crash').catch(() => undefined);
+      await me.sees('This Fansly page has stopped.');
+      await me.click('Reload');
+    },
+    'another chat': async () => undefined,
+    'another creator': async () => {
+      await me.click('creator2');
+      await me.click('creator1');
+    },
+  };
+
+  for (const [index, [what, when, path, messages]] of cases.entries()) {
+    const [kim, sam] = fans[index] as [(typeof fans)[0][0], (typeof fans)[0][0]];
+    await openChat(kim);
+    await me.sees(`Kim ${index}`);
+    await vi.waitFor(async () => {
+      await window.run(`document.querySelector('button[title="Scripts"][aria-expanded="false"]')?.click()`);
+      expect(await window.run('document.body.innerText')).toContain('Lake set');
+    }, patient);
+    await me.click('Lake set');
+    await me.sees(`To Kim ${index}`);
+    site.log.clear();
+    site.faults.answer(path, { method: 'POST', delayMs: 4_000, times: 1 });
+    await me.click('Send');
+    await vi.waitUntil(() => site.log.to(path, { method: 'POST' }).length > 0, patient);
+
+    await interrupt[what]();
+    await openChat(sam);
+    const sending = ['Attaching media', 'Looking whether'];
+    await vi.waitFor(async () => {
+      const shown = await window.run<string>('document.body.innerText');
+      if (sending.some((text) => shown.includes(text))) throw new Error('Still at it');
+    }, 120_000);
+    const offers = () =>
+      service.db.all(
+        `SELECT fans.display_name AS fan, status FROM ppv_offers JOIN fans ON fans.id = fan_id WHERE fans.display_name LIKE ?`,
+        [`% ${index}`],
+      );
+    const booked = messages ? [{ fan: `Kim ${index}`, status: 'sent' }] : [];
+    await vi.waitFor(() => expect(offers(), `${what} ${when}`).toEqual(booked), patient);
+    expect([kim.messages.length, sam.messages.length], `${what} ${when}`).toEqual([messages, 0]);
+  }
+}, 600_000);
