@@ -36,20 +36,33 @@ test('whatever interrupts a send, its fan gets one message or none, nobody else 
   // The day's first start with creators begins with yesterday's report.
   await me.click('Close report');
   await me.click('Fansly');
-  await me.click('creator1');
+  /** Its row may move under the mouse while the list loads. */
+  const bringToFront = (name: string) =>
+    vi.waitFor(
+      () =>
+        window.run(
+          `[...document.querySelectorAll('button')].find((one) => one.innerText.includes('${name}')).click()`,
+        ),
+      patient,
+    );
+  await bringToFront('creator1');
   const page = await vi.waitUntil(
     () => platform.pages().find((one) => one.kind === 'embedded' && one.partition?.name === partition),
     patient,
   );
-  const openChat = async ({ groupId, fan }: (typeof fans)[0][0]) => {
-    for (const path of ['/messages', `/messages/${groupId}`]) {
-      await vi.waitFor(() => page.run(`document.querySelector('a[href="${path}"]').click()`), patient);
-    }
-    await vi.waitFor(
-      async () => expect(await page.run('document.body.innerText')).toContain(`@${fan.username}`),
-      patient,
+  /** A reload that is still under way may undo the first click. */
+  const openChat = ({ groupId, fan }: (typeof fans)[0][0]) =>
+    vi.waitFor(
+      async () => {
+        const click = (path: string) => page.run(`document.querySelector('a[href="${path}"]').click()`);
+        const seen = await page.run<string>('document.body.innerText');
+        if (seen.includes(`@${fan.username}`)) return;
+        await click('/messages');
+        await click(`/messages/${groupId}`);
+        throw new Error('The chat is not open yet');
+      },
+      { ...patient, interval: 500 },
     );
-  };
   const interrupt = {
     Reload: () => me.click('Reload'),
     'a crash': async () => {
@@ -60,8 +73,8 @@ test('whatever interrupts a send, its fan gets one message or none, nobody else 
     },
     'another chat': async () => undefined,
     'another creator': async () => {
-      await me.click('creator2');
-      await me.click('creator1');
+      await bringToFront('creator2');
+      await bringToFront('creator1');
     },
   };
 
@@ -89,7 +102,7 @@ test('whatever interrupts a send, its fan gets one message or none, nobody else 
     }, 120_000);
     const offers = () =>
       service.db.all(
-        `SELECT fans.display_name AS fan, status FROM ppv_offers JOIN fans ON fans.id = fan_id WHERE fans.display_name LIKE ?`,
+        `SELECT fans.display_name AS fan, ppv_offers.status FROM ppv_offers JOIN fans ON fans.id = fan_id WHERE fans.display_name LIKE ?`,
         [`% ${index}`],
       );
     const booked = messages ? [{ fan: `Kim ${index}`, status: 'sent' }] : [];
