@@ -132,7 +132,6 @@ export function createSessionHealth(options: HealthOptions): SessionHealth {
     desktop.showNotice({
       title: `Fansly-inloggning krävs · ${creatorName}`,
       body: 'Ondi är pausad för modellen tills Fansly-sessionen har kopplats igen.',
-      urgent: true,
       onClick: () => {
         void mainWindow.focusDesktopApp();
         // Somebody else may sit there by now.

@@ -400,8 +400,6 @@ export interface Desktop {
 export interface Notice {
   title: string;
   body: string;
-  /** Stays until the user reacts. */
-  urgent?: boolean;
   silent?: boolean;
   onShow?(): void;
   onClick?(): void;

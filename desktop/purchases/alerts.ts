@@ -96,7 +96,6 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
     desktop.showNotice({
       title: `${isTip ? 'Dricks mottagen' : 'Nytt köp'} · ${purchaseAmountLabel(alert)}`,
       body: `${alert.creator || 'Dovra live'}\n${text}`,
-      urgent: true,
       onClick: () => {
         void mainWindow.focusDesktopApp();
         // Somebody else may sit there by now.

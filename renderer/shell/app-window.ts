@@ -5,6 +5,7 @@ import type { Environment } from './environment.ts';
 import { createPurchaseChime } from './live/chime.ts';
 import { createNotices, type Notices } from './live/notices.ts';
 import { joinRealtime, type RealtimeHandlers } from './live/realtime.ts';
+import { watchForServiceEnd } from './live/service-watch.ts';
 import {
   createDiagnosticsReporter,
   platformName,
@@ -35,6 +36,7 @@ export interface AppWindow {
   workspace: Workspace;
   sync: CreatorSync;
   notices: Notices;
+  serviceEnd: ReturnType<typeof watchForServiceEnd>;
   report: ReportDiagnostics;
   /** Finishes a sign-in, a registration or an accepted invitation: the page starts anew, signed in. */
   completeSignIn(payload: AuthPayload): void;
@@ -85,6 +87,7 @@ export function createAppWindow(environment: Environment, theme: Theme): AppWind
     navigation,
     workspace,
     report,
+    serviceEnd: watchForServiceEnd(service),
     sync: createCreatorSync(bridge, clock, workspace),
     notices: createNotices(
       bridge,

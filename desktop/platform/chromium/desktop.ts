@@ -35,9 +35,9 @@ export class ChromiumDesktop implements Desktop {
   showNotice(notice: Notice): Release {
     const id = randomUUID();
     this.#notices.set(id, notice);
-    const { title, body, urgent = false, silent = false } = notice;
+    const { title, body, silent = false } = notice;
     this.host()
-      .then((host) => host.call('showNotice', { id, title, body, urgent, silent }))
+      .then((host) => host.call('showNotice', { id, title, body, silent }))
       .catch((error: Error) => {
         this.#notices.delete(id);
         notice.onError?.(error);

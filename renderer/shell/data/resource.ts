@@ -17,6 +17,8 @@ export interface Resource<Value> {
   load(url: string): Promise<void>;
   /** Changes the value on screen, never the cache. A list keeps its value when given something else. */
   set(update: Value | ((value: Value) => Value)): void;
+  /** Shows nothing of what was loaded, until the next load. */
+  forget(): void;
   cancel(): void;
 }
 
@@ -32,13 +34,16 @@ export function createResource<Value>(
   cache: ResourceCache,
   initial: Value,
   firstUrl?: string,
+  /** Puts a new value in the place of the one that shows. */
+  arrange: (next: Value, shown: Value) => Value = (next) => next,
 ): Resource<Value> {
   const first = cachedOrInitial(firstUrl === undefined ? undefined : cache.get(firstUrl), initial);
   const state = createStore<ResourceState<Value>>(() => ({
     value: first,
     status: first === initial ? 'loading' : 'ready',
   }));
-  const show = (value: Value) => state.setState({ value, status: 'ready' });
+  const show = (next: Value) =>
+    state.setState(({ value }) => ({ value: arrange(next, value), status: 'ready' }));
   let running: AbortController | undefined;
 
   return {
@@ -60,6 +65,11 @@ export function createResource<Value>(
       const { value } = state.getState();
       const next = typeof update === 'function' ? (update as (value: Value) => Value)(value) : update;
       if (matchesResourceShape(next, initial)) show(next);
+    },
+    forget() {
+      running?.abort();
+      running = undefined;
+      state.setState({ value: initial, status: 'loading' });
     },
     cancel() {
       running?.abort();

@@ -23,6 +23,8 @@ export interface NavigationState {
   view: ViewId;
   /** A creator's id as text, or "all". */
   activeCreatorId: string;
+  /** Somebody asked for this creator's Fansly page and no other. */
+  asksForPage: boolean;
   welcomePending: boolean;
   /** What the analytics screens show when they open. */
   analysis: AnalysisContext;
@@ -54,6 +56,7 @@ export function createNavigation(memory: MemoryStorage): Navigation {
   const state = createStore<NavigationState>(() => ({
     view: 'overview',
     activeCreatorId: memory.getItem('crmActiveCreatorId') ?? 'all',
+    asksForPage: false,
     welcomePending: memory.getItem('crmWelcomePending') === '1',
     analysis: { range: '7d', compare: false, date: localDayKey(), focus: 'overview' },
   }));
@@ -62,16 +65,17 @@ export function createNavigation(memory: MemoryStorage): Navigation {
   state.subscribe(remember);
   const forgetWelcome = () => memory.removeItem('crmWelcomePending');
 
-  const show = (view: ViewId) => state.setState({ view });
-  const selectCreator = (id: number | string) => state.setState({ activeCreatorId: String(id) });
+  const show = (view: ViewId) => state.setState({ view, asksForPage: false });
+  const selectCreator = (id: number | string) =>
+    state.setState({ activeCreatorId: String(id), asksForPage: false });
 
   return {
     state,
     show,
     selectCreator,
     openFansly(creatorId) {
-      if (creatorId) selectCreator(creatorId);
-      show('fansly');
+      if (!creatorId) return show('fansly');
+      state.setState({ view: 'fansly', activeCreatorId: String(creatorId), asksForPage: true });
     },
     expectWelcome: () => memory.setItem('crmWelcomePending', '1'),
     closeWelcome(view) {

@@ -31,8 +31,15 @@ export interface Workspace {
   removeAccess(row: Pick<TeamItem, 'kind' | 'id'>): Promise<unknown>;
 }
 
+/** The service lists who changed last first, so each sync would move the names under somebody's hand. */
+export function inShownOrder<Item extends { id: number }>(next: Item[], shown: readonly Item[]): Item[] {
+  const places = new Map(shown.map(({ id }, place) => [id, place]));
+  const placeOf = ({ id }: Item) => places.get(id) ?? shown.length;
+  return next.toSorted((one, other) => placeOf(one) - placeOf(other));
+}
+
 export function createWorkspace(service: Service, cache: ResourceCache): Workspace {
-  const creators = createResource<CreatorWithStats[]>(service, cache, [], '/api/creators');
+  const creators = createResource<CreatorWithStats[]>(service, cache, [], '/api/creators', inShownOrder);
   const employees = createResource<TeamItem[]>(service, cache, [], '/api/employees');
 
   async function reloadCreators() {
@@ -71,10 +78,8 @@ export function createWorkspace(service: Service, cache: ResourceCache): Workspa
     loadCreators: () => creators.load('/api/creators'),
     loadEmployees: () => employees.load('/api/employees'),
     clear() {
-      creators.cancel();
-      employees.cancel();
-      creators.set([]);
-      employees.set([]);
+      creators.forget();
+      employees.forget();
     },
     reloadCreators,
     async updateCreator(id, patch) {

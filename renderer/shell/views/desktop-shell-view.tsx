@@ -3,22 +3,20 @@ import { useStore } from 'zustand';
 import { viewsOf, type ScreenGroup } from '../screen-group.ts';
 import { isOwner } from '../state/session.ts';
 import { useTexts } from '../texts/texts.tsx';
-import { DesktopUpdatePanel } from '../updates/update-panel.tsx';
 import { LoadFailure } from '../ui/load-failure.tsx';
 import { useAppWindow, useAuth, useCreators } from '../window-context.tsx';
 import { openView } from './access.ts';
 import styles from './desktop-shell-view.module.css';
-import { PurchaseToast } from './purchase-toast.tsx';
+import { NoticeLine } from './notice-line.tsx';
 import { Rail } from './rail.tsx';
-import { SessionNotice } from './session-notice.tsx';
 import { ScreenLoading } from '../ui/screen-loading.tsx';
 import { WelcomeTour } from './welcome-tour.tsx';
 
 /** The signed-in window: the rail, the current view's screen, and what lies over them. */
 export default function DesktopShellView({ groups }: { groups: readonly ScreenGroup[] }) {
   const views = useMemo(() => viewsOf(groups), [groups]);
-  const { navigation, notices, workspace } = useAppWindow();
-  const sessionsEnded = useStore(notices.state, ({ sessions }) => sessions.length > 0);
+  const passing = useMemo(() => groups.flatMap(({ notices = [] }) => notices), [groups]);
+  const { navigation, workspace } = useAppWindow();
   const { say } = useTexts();
   const { agency } = useAuth();
   const creators = useCreators();
@@ -37,7 +35,7 @@ export default function DesktopShellView({ groups }: { groups: readonly ScreenGr
     <div className={styles.shell}>
       <Rail views={views} current={current} />
       <main className={styles.work} tabIndex={-1}>
-        {sessionsEnded ? <SessionNotice /> : <DesktopUpdatePanel noticeOnly />}
+        <NoticeLine passing={passing} />
         {creators.status === 'failed' && (
           <LoadFailure flush onRetry={() => workspace.loadCreators()}>
             {say('Your creators could not be loaded.', 'Modellerna kunde inte laddas.')}
@@ -65,7 +63,6 @@ export default function DesktopShellView({ groups }: { groups: readonly ScreenGr
             <Overlay />
           </Suspense>
         ))}
-      <PurchaseToast />
     </div>
   );
 }

@@ -9,7 +9,7 @@ export function PurchaseToast() {
   const { navigation, notices } = useAppWindow();
   const purchase = useStore(notices.state, (state) => state.purchase);
   return (
-    <div className={styles.place} role="status">
+    <div role="status">
       {purchase && (
         <button
           type="button"

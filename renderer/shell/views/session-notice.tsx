@@ -15,6 +15,10 @@ export function SessionNotice() {
   return (
     <div className={styles.notice} role="alert">
       <IconPlugConnectedX size={18} stroke={1.6} aria-hidden="true" />
+      {/* Before the text, which differs in length: the button stays where it is. */}
+      <Button size="xs" variant="default" onClick={() => navigation.openFansly(first.creatorId)}>
+        {say('Open Fansly', 'Öppna Fansly')}
+      </Button>
       <p>
         <strong>
           {say('Reconnect Fansly for', 'Koppla Fansly igen för')} {first.creatorName}
@@ -26,9 +30,6 @@ export function SessionNotice() {
         {count > 0 &&
           ` ${say(`${count} more creator needs reconnecting.`, `Ytterligare ${count} modell behöver kopplas.`)}`}
       </p>
-      <Button size="xs" variant="default" onClick={() => navigation.openFansly(first.creatorId)}>
-        {say('Open Fansly', 'Öppna Fansly')}
-      </Button>
     </div>
   );
 }

@@ -1,4 +1,4 @@
-interface EmojiCategory {
+export interface EmojiCategory {
   name: string;
   /** Where the Swedish name differs. */
   swedish?: string;

@@ -47,6 +47,7 @@ export function ChatToolsPreviewStage() {
       value: previewScripts({ say }) as unknown as ScriptRow[],
       status: 'ready' as const,
     })),
+    reload: async () => {},
   }));
   const close = () => setOpen(null);
   return (

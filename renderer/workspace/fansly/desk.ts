@@ -59,11 +59,12 @@ export function createDesk(app: AppWindow, scripts: ScriptList): Desk {
     preview: null,
   }));
 
-  /** In the workspace there is always one creator whose page is in front. */
+  /** In the workspace the creator in front is the chosen one, for every screen and for good. */
   const chooseCreator = () => {
     const { view, activeCreatorId } = navigation.state.getState();
     const { creatorId } = front.getState();
-    if (view === 'fansly' && activeCreatorId === 'all' && creatorId) navigation.selectCreator(creatorId);
+    if (view === 'fansly' && creatorId && activeCreatorId !== String(creatorId))
+      navigation.selectCreator(creatorId);
   };
   const closeChatTool = () => {
     const { chatTool } = state.getState();

@@ -1,10 +1,13 @@
+import { Button } from '@mantine/core';
 import { lazy, Suspense } from 'react';
 import { useStore } from 'zustand';
+import { useTexts } from '../../shell/texts/texts.tsx';
 import { useAppWindow, useCreators, usePreferences } from '../../shell/window-context.tsx';
 import { ChatTools } from '../chat-tools/chat-tools.tsx';
-import { FanCommercePanel } from '../history/fan-commerce-panel.tsx';
+import { FanCommercePanel, NoChatPanel } from '../history/fan-commerce-panel.tsx';
 import { partitionOf } from '../pages/front.ts';
 import { startAddress } from '../pages/sections.ts';
+import { StageMessage } from '../pages/stage-message.tsx';
 import { FanslyWebviewHost } from '../pages/webview-host.tsx';
 import { ChatScriptsPanel } from '../scripts/chat-scripts-panel.tsx';
 import { CreatorBrowserList } from './creator-browser-list.tsx';
@@ -22,19 +25,58 @@ export default function FanslyWorkspaceView({ desk }: { desk: Desk }) {
   const isInView = useStore(navigation.state, ({ view }) => view === 'fansly');
   // Out of view it only stays for the pages in it, which a plain browser doesn't have.
   const keepsPages = Boolean(environment.bridge.webviewPreloadPath);
-  if (visible.length === 0 || !(isInView || keepsPages)) return null;
+  if (!isInView && (!keepsPages || visible.length === 0)) return null;
+  if (visible.length === 0) return <NoVisibleCreator />;
   return (
     <DeskProvider value={desk}>
       <div className={styles.workspace}>
         <CreatorBrowserList />
         <div className={styles.stage}>
           <PageStack />
+          <AbsentCreator />
           <OpenChatTools />
         </div>
         <OpenChatHistory />
         {isInView && <Dialogs />}
       </div>
     </DeskProvider>
+  );
+}
+
+function NoVisibleCreator() {
+  const { t } = useTexts();
+  const { navigation } = useAppWindow();
+  return (
+    <div className={styles.stage}>
+      <StageMessage>
+        <h2>{t('noVisibleCreatorSession')}</h2>
+        <p>{t('noVisibleCreatorSessionBody')}</p>
+        <Button onClick={() => navigation.show('creators')}>{t('creators')}</Button>
+      </StageMessage>
+    </div>
+  );
+}
+
+/** Somebody asked for a creator without an open page. Another's in its place would be taken for theirs. */
+function AbsentCreator() {
+  const { say, t } = useTexts();
+  const { navigation } = useAppWindow();
+  const { creatorId } = useFront();
+  const wanted = useStore(navigation.state, ({ activeCreatorId }) => activeCreatorId);
+  const creator = useCreators().kept.find(({ id }) => String(id) === wanted);
+  if (creatorId) return null;
+  const name = creator?.display_name || creator?.handle || t('creator');
+  return (
+    <StageMessage>
+      <h2>{say(`${name} isn’t shown here`, `${name} visas inte här`)}</h2>
+      <p>
+        {say(
+          'This creator is hidden or paused. Show the creator again under Creators, or choose another from the list.',
+          'Modellen är dold eller pausad. Visa den igen under Modeller, eller välj en annan i listan.',
+        )}
+      </p>
+      <Button onClick={() => navigation.show('creators')}>{t('creators')}</Button>
+    </StageMessage>
   );
 }
 
@@ -94,15 +136,11 @@ function OpenChatHistory() {
   const { features } = usePreferences();
   const shown = useStore(history.state);
   const collapsed = useStore(state, ({ historyCollapsed }) => historyCollapsed);
-  if (!chat || !features.fanEarningsPanel) return null;
-  return (
-    <FanCommercePanel
-      chat={chat}
-      history={shown}
-      collapsed={collapsed}
-      onToggle={() => state.setState({ historyCollapsed: !collapsed })}
-    />
-  );
+  if (!features.fanEarningsPanel) return null;
+  const onToggle = () => state.setState({ historyCollapsed: !collapsed });
+  // The column stays without a chat too: opening one must not change the page's width under the pointer.
+  if (!chat) return <NoChatPanel collapsed={collapsed} onToggle={onToggle} />;
+  return <FanCommercePanel chat={chat} history={shown} collapsed={collapsed} onToggle={onToggle} />;
 }
 
 /** The workspace is there under other views too, where its dialogs would lie over them. */

@@ -78,6 +78,31 @@ export function FanCommercePanel({ chat, history, collapsed, onToggle }: FanComm
   );
 }
 
+/** The panel while no chat is open. */
+export function NoChatPanel({ collapsed, onToggle }: Pick<FanCommercePanelProps, 'collapsed' | 'onToggle'>) {
+  const { say } = useTexts();
+  return (
+    <aside
+      className={styles.panel}
+      data-collapsed={collapsed}
+      aria-label={say('Customer history', 'Kundhistorik')}
+    >
+      <header className={styles.head}>
+        {!collapsed && <b className={styles.who}>{say('Customer history', 'Kundhistorik')}</b>}
+        <Toggle collapsed={collapsed} onToggle={onToggle} />
+      </header>
+      {!collapsed && (
+        <p className={styles.notice}>
+          {say(
+            'Open a chat to see what its fan has paid.',
+            'Öppna en chatt för att se vad kunden har betalat.',
+          )}
+        </p>
+      )}
+    </aside>
+  );
+}
+
 function Toggle({ collapsed, onToggle }: Pick<FanCommercePanelProps, 'collapsed' | 'onToggle'>) {
   const { say } = useTexts();
   const show = say('Show customer history', 'Visa kundhistorik');

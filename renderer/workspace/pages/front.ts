@@ -8,25 +8,34 @@ import { readOpenChat } from './open-chat.ts';
 import type { FanslyPages } from './pages.ts';
 
 export interface Front {
-  /** Whose page is in front; 0 without one. */
+  /** Whose page is in front; 0 without one, also when somebody asked for a creator whose page isn't open. */
   creatorId: number;
   /** The chat that is open in it. The same object for as long as nothing about it changes. */
   chat: OpenChat | null;
 }
 
-/** The creator's page in front, and the chat in it: worked out here, and nowhere else. */
+/**
+ * The creator's page in front, and the chat in it: worked out here, and nowhere else. Only a person changes whose page
+ * it is. When that creator goes, the next one stays too.
+ */
 export function createFront({ navigation, workspace }: AppWindow, pages: FanslyPages): StoreApi<Front> {
   const hosted = hostedCreators(workspace);
-  const read = (): Front => {
-    const wanted = navigation.state.getState().activeCreatorId;
-    const visible = hosted();
-    const creatorId = (visible.find(({ id }) => String(id) === wanted) ?? visible[0])?.id ?? 0;
+  const whoIsNext = (shown: number): number => {
+    const { activeCreatorId, asksForPage } = navigation.state.getState();
+    const wanted = Number(activeCreatorId);
+    const open = hosted().map(({ id }) => id);
+    if (open.includes(wanted)) return wanted;
+    if (asksForPage && wanted !== shown) return 0;
+    return open.includes(shown) ? shown : (open[0] ?? 0);
+  };
+  const read = (shown: number): Front => {
+    const creatorId = whoIsNext(shown);
     return { creatorId, chat: readOpenChat(creatorId, pages.states.getState()[creatorId]) };
   };
-  const front = createStore(read);
+  const front = createStore(() => read(0));
   const follow = () => {
-    const { creatorId, chat } = read();
     const shown = front.getState();
+    const { creatorId, chat } = read(shown.creatorId);
     const isSame = JSON.stringify(chat) === JSON.stringify(shown.chat);
     if (creatorId !== shown.creatorId || !isSame)
       front.setState({ creatorId, chat: isSame ? shown.chat : chat });

@@ -5,6 +5,7 @@ import { HOST_CHANNEL, SNAPSHOT_REQUEST, type HostMessage } from '../../../share
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { useAppWindow } from '../../shell/window-context.tsx';
 import { FanslyRailLogo } from './fansly-mark.tsx';
+import { StageMessage } from './stage-message.tsx';
 import styles from './webview-host.module.css';
 
 declare module 'react' {
@@ -89,12 +90,12 @@ function EmbeddedHost({ active, src, partition, ...listeners }: FanslyWebviewHos
         partition={partition}
       />
       {active && crashed && (
-        <div className={styles.required} role="status">
+        <StageMessage>
           <p>{say('This Fansly page has stopped.', 'Den här Fansly-sidan har stannat.')}</p>
           <Button variant="default" onClick={() => element.current?.load(element.current.url || src)}>
             {t('reload')}
           </Button>
-        </div>
+        </StageMessage>
       )}
     </>
   );
@@ -103,7 +104,7 @@ function EmbeddedHost({ active, src, partition, ...listeners }: FanslyWebviewHos
 function DesktopRequired() {
   const { say } = useTexts();
   return (
-    <div className={styles.required}>
+    <StageMessage>
       <FanslyRailLogo />
       <h2>{say('Desktop WebView required', 'Desktop WebView krävs')}</h2>
       <p>
@@ -112,6 +113,6 @@ function DesktopRequired() {
           'Fansly-sessioner öppnas bara i Dovras skrivbordsapp. Den här förhandsvisningen visar CRM-layouten men varken återanvänder eller låtsas en Fansly-inloggning.',
         )}
       </p>
-    </div>
+    </StageMessage>
   );
 }

@@ -5,6 +5,8 @@ import type { ScriptRow } from '../../../shared/scripts.ts';
 import { formatCents } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { IconPhoto, IconSearch } from '../../shell/ui/icons.ts';
+import { LoadFailure } from '../../shell/ui/load-failure.tsx';
+import { ScreenLoading } from '../../shell/ui/screen-loading.tsx';
 import { VirtualGrid } from '../../shell/ui/virtual-grid.tsx';
 import styles from './chat-scripts-panel.module.css';
 import type { ChatScriptsPanelProps } from './chat-scripts.ts';
@@ -13,7 +15,7 @@ import { searchChatScripts } from './script-filter.ts';
 import type { ScriptList } from './script-list.ts';
 
 interface Props extends Omit<ChatScriptsPanelProps, 'chat'> {
-  scripts: Pick<ScriptList, 'state'>;
+  scripts: Pick<ScriptList, 'state' | 'reload'>;
   /** Outlasts the panel, so that it opens as it was left. */
   query: string;
   setQuery: (query: string) => void;
@@ -22,7 +24,7 @@ interface Props extends Omit<ChatScriptsPanelProps, 'chat'> {
 /** Picks the script to send in the open chat. */
 export function ChatScriptsPanel({ scripts, query, setQuery, onPick, onMore }: Props) {
   const { t } = useTexts();
-  const all = useStore(scripts.state, ({ value }) => value);
+  const { value: all, status } = useStore(scripts.state);
   const found = useMemo(() => searchChatScripts(all, query), [all, query]);
   const [hovered, setHovered] = useState<ScriptRow | null>(null);
   const preview = hovered && found.includes(hovered) ? hovered : null;
@@ -31,7 +33,13 @@ export function ChatScriptsPanel({ scripts, query, setQuery, onPick, onMore }: P
       <div className={styles.tabs}>
         <b>{t('all')}</b>
       </div>
-      {found.length > 0 ? (
+      {status === 'loading' ? (
+        <ScreenLoading />
+      ) : status === 'failed' ? (
+        <LoadFailure onRetry={() => scripts.reload().catch(() => undefined)}>
+          {t('scriptLoadFailed')}
+        </LoadFailure>
+      ) : found.length > 0 ? (
         <VirtualGrid
           className={styles.list}
           items={found}
@@ -71,6 +79,7 @@ export function ChatScriptsPanel({ scripts, query, setQuery, onPick, onMore }: P
       <footer className={styles.footer}>
         <TextInput
           type="search"
+          autoFocus
           aria-label={t('scriptSearchChat')}
           placeholder={t('scriptSearchChat')}
           leftSection={<IconSearch size={14} />}

@@ -24,6 +24,8 @@ export function createScriptList({ service, cache, navigation, texts }: AppWindo
       const load = () => {
         if (scope() === followed) return;
         followed = scope();
+        // One creator's scripts must not stand beside another's chat, should hers fail to load.
+        scripts.forget();
         void scripts.load(address());
       };
       load();

@@ -6,8 +6,12 @@ import type { ScriptToast } from './toast.ts';
 export const ScriptSendToast = ({ toast }: { toast: ScriptToast }) => {
   const text = useStore(toast.text);
   return (
-    <div className={styles.place} role="status">
-      {text && <p className={styles.toast}>{text}</p>}
+    <div role="status">
+      {text && (
+        <p className={styles.toast} title={text}>
+          {text}
+        </p>
+      )}
     </div>
   );
 };

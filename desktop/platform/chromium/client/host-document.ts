@@ -137,11 +137,10 @@ globalThis.dovraHost = {
     return (await ask(document, box)).button;
   },
 
-  showNotice({ id, title, body, urgent, silent }) {
+  showNotice({ id, title, body, silent }) {
     const notice = new Notification(title, {
       body,
       silent,
-      requireInteraction: urgent,
       tag: id,
       icon: '/icon.png',
     });

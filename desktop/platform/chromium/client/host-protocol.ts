@@ -16,7 +16,6 @@ export interface HostNotice {
   id: string;
   title: string;
   body: string;
-  urgent: boolean;
   silent: boolean;
 }
 

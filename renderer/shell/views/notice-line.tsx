@@ -1,0 +1,52 @@
+import { Suspense, type ComponentType } from 'react';
+import { useStore } from 'zustand';
+import { useTexts } from '../texts/texts.tsx';
+import { DesktopUpdatePanel } from '../updates/update-panel.tsx';
+import { useAppWindow } from '../window-context.tsx';
+import styles from './notice-line.module.css';
+import { PurchaseToast } from './purchase-toast.tsx';
+import { SessionNotice } from './session-notice.tsx';
+
+/**
+ * Where the window speaks up by itself. The line is always there, so that nothing that comes or goes in it ever moves
+ * or covers what somebody is about to click. What needs the user stands on the left, what only passes on the right.
+ */
+export function NoticeLine({ passing }: { passing: readonly ComponentType[] }) {
+  const { notices, serviceEnd } = useAppWindow();
+  const serviceEnded = useStore(serviceEnd, ({ ended }) => ended);
+  const sessionsEnded = useStore(notices.state, ({ sessions }) => sessions.length > 0);
+  return (
+    <div className={styles.line}>
+      <div className={styles.lasting}>
+        {serviceEnded ? (
+          <ServiceEnded />
+        ) : sessionsEnded ? (
+          <SessionNotice />
+        ) : (
+          <DesktopUpdatePanel noticeOnly />
+        )}
+      </div>
+      <div className={styles.passing}>
+        {passing.map((Notice, index) => (
+          <Suspense key={index}>
+            <Notice />
+          </Suspense>
+        ))}
+        <PurchaseToast />
+      </div>
+    </div>
+  );
+}
+
+function ServiceEnded() {
+  const { say } = useTexts();
+  return (
+    <p className={styles.ended} role="alert">
+      <strong>{say('Dovra has stopped working.', 'Dovra har slutat arbeta.')}</strong>{' '}
+      {say(
+        'Nothing new is loaded or saved. Close Dovra and open it again.',
+        'Inget nytt laddas eller sparas. Stäng Dovra och öppna det igen.',
+      )}
+    </p>
+  );
+}
