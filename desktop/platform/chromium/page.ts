@@ -71,6 +71,12 @@ export class ChromiumPage extends Emitter<InnerPageEvents> implements HiddenPage
     });
     this.#messages = new PageMessages(session, names, this.#world, targetId, this, options.messages);
     session.on('Inspector.targetCrashed', () => this.emit('crashed', { reason: 'crashed' }));
+    // "Back" must not lead to the blank page in which the scripts were put in place.
+    const release = this.on('ready', ({ url }) => {
+      if (url.startsWith('about:blank')) return;
+      release();
+      session.send('Page.resetNavigationHistory').catch(() => undefined);
+    });
   }
 
   get guard() {

@@ -5,6 +5,9 @@ import styles from './chat-tools.module.css';
 import { EmojiPicker } from './emoji-picker.tsx';
 import type { Emojis } from './emojis.ts';
 
+/** How far they reach above the message field. */
+export const CHAT_TOOLS_HEIGHT = 48;
+
 export type ChatTool = 'scripts' | 'emojis';
 
 interface ChatToolsProps {
@@ -58,4 +61,4 @@ export function ChatTools({ offers, composer, open, onOpen, emojis, scriptsPanel
 
 /** Level with the message field, and always within the page. */
 const chatToolsTop = ({ top = Infinity, viewportHeight = 720 }: ChatToolsProps['composer']): number =>
-  Math.max(12, Math.min(top - 48, viewportHeight - 100));
+  Math.max(12, Math.min(top - CHAT_TOOLS_HEIGHT, viewportHeight - 100));

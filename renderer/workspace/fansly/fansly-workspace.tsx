@@ -1,11 +1,13 @@
 import { Button } from '@mantine/core';
-import { lazy, Suspense } from 'react';
+import { lazy, Suspense, useEffect } from 'react';
 import { useStore } from 'zustand';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { useAppWindow, useCreators, usePreferences } from '../../shell/window-context.tsx';
-import { ChatTools } from '../chat-tools/chat-tools.tsx';
+import { CHAT_TOOLS_HEIGHT, ChatTools } from '../chat-tools/chat-tools.tsx';
+import { makeRoom } from '../chat-tools/make-room.ts';
 import { FanCommercePanel, NoChatPanel } from '../history/fan-commerce-panel.tsx';
 import { partitionOf } from '../pages/front.ts';
+import { runInPage } from '../pages/run-in-page.ts';
 import { startAddress } from '../pages/sections.ts';
 import { StageMessage } from '../pages/stage-message.tsx';
 import { FanslyWebviewHost } from '../pages/webview-host.tsx';
@@ -99,13 +101,21 @@ function PageStack() {
 }
 
 function OpenChatTools() {
-  const { state, emojis, scripts, openScriptPreview } = useDesk();
+  const { pages, state, emojis, scripts, openScriptPreview } = useDesk();
   const { navigation } = useAppWindow();
   const { creatorId, chat } = useFront();
   const { features } = usePreferences();
   const { chatTool: open, scriptSearch } = useStore(state);
   const top = usePage(creatorId, ({ composerRect }) => composerRect?.top);
   const height = usePage(creatorId, ({ composerRect }) => composerRect?.viewportHeight);
+  const middle = usePage(creatorId, ({ composerRect: box }) => box && box.left + box.width / 2);
+  const isOffered = Boolean(chat) && (features.chatScriptsButton || features.chatEmojiButton);
+  useEffect(() => {
+    const page = pages.element(creatorId);
+    if (isOffered && page?.run && top && middle) {
+      void runInPage(page, makeRoom, middle, top - 24, CHAT_TOOLS_HEIGHT).catch(() => undefined);
+    }
+  }, [pages, creatorId, chat?.groupId, isOffered, top, middle]);
   if (!chat) return null;
   return (
     <ChatTools
