@@ -125,3 +125,19 @@ test('failed requests are reported without their query, and never the report its
     { severity: 'warning', code: 'network_request_failed', message: 'Failed to fetch' },
   ]);
 });
+
+test('a service that has ended is told from one request that was lost', async () => {
+  const world = fakeEnvironment({
+    routes: { 'GET /api/fans': 'no network', 'GET /api/health': {}, 'GET /api/creators': { body: [] } },
+  });
+  const { service, serviceEnd } = createAppWindow(world, 'dark');
+  const ask = async (path: string) => {
+    await service.send(path).catch(() => undefined);
+    await settled();
+    return serviceEnd.getState().ended;
+  };
+  expect(await ask('/api/fans')).toBe(false);
+  world.routes['GET /api/health'] = 'no network';
+  expect(await ask('/api/fans')).toBe(true);
+  expect(await ask('/api/creators')).toBe(false);
+});
