@@ -46,6 +46,16 @@ async function startWatched(options: Parameters<typeof startAppOnFansly>[0]) {
   };
 }
 
+/** That many sales are there, and no more follow. */
+async function expectSales(count: number, ...lists: (() => unknown)[]) {
+  const expectCount = async () => {
+    for (const list of lists) expect(await list()).toHaveLength(count);
+  };
+  await vi.waitFor(expectCount, patient);
+  await settle();
+  await expectCount();
+}
+
 /** Long enough for what comes late: the page's toasts and balances, the booking and its way back to the window. */
 const settle = () => new Promise((resolve) => setTimeout(resolve, 5_000));
 
@@ -66,7 +76,7 @@ test('a sale that is told in every way is announced and booked once, and an equa
   const sell = (message?: Message) =>
     site.sell({ creator: ada.fansly, fan: sam, cents: 1_500, message }).everywhere();
   sell(offer);
-  await settle();
+  await expectSales(1, alerts, bookings);
   expect(await alerts()).toMatchObject([{ creatorId: ada.id, amountCents: 1_500 }]);
   expect(bookings()).toEqual([{ amount_cents: 1_500 }]);
 
@@ -78,8 +88,7 @@ test('a sale that is told in every way is announced and booked once, and an equa
   ]);
 
   sell(other);
-  await settle();
-  expect(await alerts()).toHaveLength(2);
+  await expectSales(2, alerts);
 }, 240_000);
 
 test('equal sales a minute apart are two, also when only toasts tell of them', async () => {
@@ -89,9 +98,7 @@ test('equal sales a minute apart are two, also when only toasts tell of them', a
   await onlyEmbedded();
   for (const sales of [1, 2]) {
     site.sell({ creator: ada.fansly, fan: sam, cents: 1_500 }).toast();
-    await settle();
-    expect(await alerts()).toHaveLength(sales);
-    expect(bookings()).toHaveLength(sales);
+    await expectSales(sales, alerts, bookings);
     if (sales === 1) await new Promise((resolve) => setTimeout(resolve, 55_000));
   }
 }, 240_000);

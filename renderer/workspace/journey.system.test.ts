@@ -112,6 +112,7 @@ test('a new owner signs a creator in, sells a script to a fan and finds the sale
   site.sell({ creator: mira, fan: sam, cents: 1500, message }).everywhere();
   await me.sees('Purchased PPV media');
   await vi.waitFor(() => expect(offers()).toEqual([{ status: 'purchased', price_cents: 1500 }]), patient);
+  await vi.waitFor(async () => expect(await window.run('heard.alerts')).toEqual([1500]), patient);
   // Long enough for what comes late.
   await new Promise((resolve) => setTimeout(resolve, 4_000));
   // The chime has three notes.
@@ -121,9 +122,10 @@ test('a new owner signs a creator in, sells a script to a fan and finds the sale
   expect(
     db.all('SELECT use_count, sale_count, revenue_cents FROM scripts WHERE title = ?', ['Lake set']),
   ).toEqual([{ use_count: 1, sale_count: 1, revenue_cents: 1500 }]);
-  expect(db.all('SELECT amount_cents, date(created_at) AS day FROM events')).toEqual([
-    { amount_cents: 1500, day: new Date().toISOString().slice(0, 10) },
-  ]);
+  const hours = '(julianday(?) - julianday(created_at)) * 24';
+  expect(
+    db.all(`SELECT amount_cents, abs(${hours}) < 1 AS is_fresh FROM events`, [new Date().toISOString()]),
+  ).toEqual([{ amount_cents: 1500, is_fresh: 1 }]);
   expect(db.all('SELECT total_spend_cents FROM fans')).toEqual([{ total_spend_cents: 1500 }]);
 
   for (const view of ['Overview', 'Fansly', 'Scripts', 'Fansly']) await me.click(view);
