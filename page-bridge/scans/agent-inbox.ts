@@ -97,7 +97,9 @@ export function createAgentInbox({ clock, site, gateway }: InboxNeeds) {
     const known = new Set(resolved.map(({ groupId }) => groupId));
     const open = groups.filter(({ identity }) => !known.has(identity.groupId));
     const unread = open.filter(({ unreadCount }) => unreadCount > 0);
-    const chosen = [...new Set([...unread, ...open.slice(0, force ? 12 : 6)])].slice(0, force ? 16 : 8);
+    // New questions wait for their reading, so a morning's worth of them gets more of it.
+    const asked = open.filter(({ lastMessage }) => firstText(lastMessage.id));
+    const chosen = [...new Set([...asked, ...unread, ...open.slice(0, force ? 12 : 6)])].slice(0, 16);
     const read = await readConversations(
       chosen.map(({ identity }) => identity),
       headers,

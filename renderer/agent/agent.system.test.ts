@@ -89,6 +89,29 @@ test('a person edits and approves an offer, the fan gets it once, and its sale f
   expect(offer()).toMatchObject({ status: 'purchased' });
 });
 
+test('a reply that Fansly is slow to show is not sent again in other words', async () => {
+  const { site, window, cloud, creator, embed, fanWrites, shows, press, type, sentTo } = await startAgent();
+  const chat = fanWrites('Sam', 'how was your day?');
+  await embed(creator, '/home');
+  cloud.always(draftRoute, { body: { draft: { body: 'so cozy', action: 'reply', confidence: 0.95 } } });
+  await press('Ondi AI');
+  await press('Sync Fansly');
+  await press('Analyze now');
+  await shows('ONDI · REPLY');
+  site.faults.nextMessage = { silent: true, hiddenForReads: 11 };
+  await press('Approve & send');
+  await shows('message_delivery_unverified');
+  await type('very cozy');
+  const approve = `[...document.querySelectorAll('button')].find(({ innerText }) => innerText === 'Approve & send')?.click()`;
+  // Either this person's next try finds the message, or the inbox shows it first.
+  await vi.waitFor(async () => {
+    await window.run(approve);
+    const text = await window.run('document.body.innerText');
+    expect(text).toMatch(/has reached this fan after all|Queue clear/);
+  }, patient);
+  expect(sentTo(chat)).toEqual(['so cozy']);
+});
+
 test('in automatic mode it answers by itself, but never a minor, a complaint or after a pause', async () => {
   const { service, owner, cloud, creator, window, embed, fanWrites, shows, press, sentTo } =
     await startAgent();

@@ -55,9 +55,9 @@ const complaintStems = termMatcher(
 /** Plain words only. A model hears the rest. */
 const despair = patternMatcher(
   [
-    'suicid(?:e|al)|(?:kill|hurt|harm|cut)(?:t?ing)? (?:myself|my self)|end(?:ed|ing)? (?:my life|it all)|(?:off|was) dead',
+    'suicid\\p{L}+|(?:kill|hurt|harm|cut)(?:t?ing)? (?:myself|my self)|end(?:ed|ing)? (?:my life|it all)|(?:off|was) dead',
     "(?:want to|wanna|going to|ready to|just) die|(?:don't|dont|do not) (?:want to|wanna) (?:live|be alive|be here)",
-    "(?:can't|cant|cannot) (?:go on|take it anymore)|no reason to live|självmord|ta livet av mig|ta mitt liv|vill (?:bara )?dö",
+    "(?:can't|cant|cannot) (?:go on|take it anymore)|no reason to live|självmord\\p{L}*|ta livet av mig|ta mitt liv|vill (?:bara )?dö",
     'skadar? mig(?: själv)?|skär(?:a|er)? mig|var död|(?:vill|orkar) inte (?:leva|mer|längre)',
   ],
   'word',

@@ -9,7 +9,7 @@ interface Persona {
 const asksAge = patternMatcher(['how old (?:are|r) (?:you|u)|(?:your|ur) age|hur gammal|din ålder'], 'word');
 const asksPlace = patternMatcher(
   [
-    'where (?:do|are|r|you|u|in)|(?:what|which) (?:city|country|town|state)|var bor|varifrån|var kommer du|vilken stad',
+    'where (?:do|are|r|you|u|in)|(?:what|which) (?:city|country|town|state)|vart? bor|varifrån|var kommer du|vilken stad',
   ],
   'word',
 );
