@@ -98,7 +98,9 @@ export function createAgentInbox({ clock, site, gateway }: InboxNeeds) {
     const open = groups.filter(({ identity }) => !known.has(identity.groupId));
     const unread = open.filter(({ unreadCount }) => unreadCount > 0);
     // New questions wait for their reading, so a morning's worth of them gets more of it.
-    const asked = open.filter(({ lastMessage }) => firstText(lastMessage.id));
+    const asked = open.filter(({ identity, lastMessage }) =>
+      normalizeOndiConversationMessage(lastMessage, identity),
+    );
     const chosen = [...new Set([...asked, ...unread, ...open.slice(0, force ? 12 : 6)])].slice(0, 16);
     const read = await readConversations(
       chosen.map(({ identity }) => identity),

@@ -55,7 +55,7 @@ export function LiveStatus({ desk, status, now, openDiagnostics }: LiveStatusPro
   const engineWord = isResting
     ? say(`Retry in ${countdown}s`, `Försök om ${countdown}s`)
     : say('Ready', 'Redo');
-  const [english, swedish, tone] = phases[status?.phase ?? 'starting'];
+  const [english, swedish, tone] = phases[isWorking ? (status?.phase ?? 'starting') : 'error'];
   const isWorking = isUsed(state);
   const isDisconnected = status?.sync.ok === false;
   const waiting = status?.diagnostics.latestInbound ?? status?.sync.needsReply ?? state.metrics.needsReply;
