@@ -48,6 +48,7 @@ export function LiveStatus({ desk, status, now, openDiagnostics }: LiveStatusPro
   const state = useStore(desk.state);
   const [isLogOpen, setLogOpen] = useState(false);
   const settings = settingsOf(state);
+  const isWorking = isUsed(state);
   const engine = engineOf(state, status);
   const isResting = engine.status === 'backoff';
   const restsUntil = Date.parse(engine.backoffUntil ?? engine.retryAt ?? '');
@@ -56,7 +57,6 @@ export function LiveStatus({ desk, status, now, openDiagnostics }: LiveStatusPro
     ? say(`Retry in ${countdown}s`, `Försök om ${countdown}s`)
     : say('Ready', 'Redo');
   const [english, swedish, tone] = phases[isWorking ? (status?.phase ?? 'starting') : 'error'];
-  const isWorking = isUsed(state);
   const isDisconnected = status?.sync.ok === false;
   const waiting = status?.diagnostics.latestInbound ?? status?.sync.needsReply ?? state.metrics.needsReply;
   const LogIcon = isLogOpen ? IconChevronUp : IconChevronDown;
