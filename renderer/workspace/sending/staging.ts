@@ -63,7 +63,7 @@ export async function stageScriptInComposer(
   element?.focusPage();
 
   const result = await stage();
-  return isUnsettled(result) ? findOutcome(result) : result;
+  return result.interrupted ? findOutcome(result) : result;
 
   async function throughShell(composerPayload: object, waitMs: number) {
     const asked = bridge.stageFanslyComposer?.(partition, composerPayload, creatorId);
@@ -110,8 +110,6 @@ export async function stageScriptInComposer(
 }
 
 const randomLetters = () => Math.random().toString(36).slice(2, 8).padEnd(6, '0');
-
-const isUnsettled = ({ interrupted }: StageResult) => interrupted === true;
 
 /** Another way is only tried while nobody has said how the last one went. */
 const isDecided = ({ ok, reason }: StageResult) => ok || Boolean(reason && reason !== 'stage_timeout');
