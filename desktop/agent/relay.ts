@@ -90,11 +90,11 @@ export function answerAgentRequests(channels: WindowChannels, options: AgentRela
 
     try {
       const conversations = Array.isArray(scan.conversations) ? (scan.conversations as unknown[]) : [];
-      const answer = await service.post('/api/internal/ondi/messages', {
-        creatorId,
-        conversations,
-        scannedAt: scan.scannedAt,
-      });
+      const answer = await service.post(
+        '/api/internal/ondi/messages',
+        { creatorId, conversations, scannedAt: scan.scannedAt },
+        page.partition?.name,
+      );
       if (!answer.ok) {
         log(
           'sync',

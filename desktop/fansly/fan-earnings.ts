@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { Clock } from '../../shared/clock.ts';
 import type { PageOperationResult } from '../../shared/desktop-bridge.ts';
 import { isFanslyPartition } from '../../shared/fansly/partitions.ts';
+import type { Page } from '../platform/platform.ts';
 import type { WindowChannels } from '../window/channels.ts';
 import { flag, text } from '../window/fields.ts';
 import type { FindFanslyPage } from './find-page.ts';
@@ -55,7 +56,7 @@ export function answerFanEarnings(channels: WindowChannels, options: EarningsOpt
         force: fan.force,
       })
         .then(async (result) => {
-          await importPurchases(Number(creatorId), result);
+          await importPurchases(page, result);
           resolve(result);
         })
         .catch(reject)
@@ -63,12 +64,12 @@ export function answerFanEarnings(channels: WindowChannels, options: EarningsOpt
     });
   });
 
-  async function importPurchases(creatorId: number, { ok, fan, purchases }: PageOperationResult) {
+  async function importPurchases(page: Page, { ok, fan, purchases }: PageOperationResult) {
     if (!ok || !(fan as { platformFanId?: string } | null)?.platformFanId || !Array.isArray(purchases))
       return;
     const proven = purchases.flatMap((purchase) => provenPurchase.safeParse(purchase).data ?? []);
     await Promise.allSettled(
-      proven.slice(0, MAX_IMPORTS).map((purchase) => persistPurchase(creatorId, { ...purchase, fan })),
+      proven.slice(0, MAX_IMPORTS).map((purchase) => persistPurchase(page, { ...purchase, fan })),
     );
   }
 }

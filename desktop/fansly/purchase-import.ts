@@ -1,5 +1,7 @@
 /** Hands the service a purchase that was read from a creator's chats, as evidence and without any announcement. */
 import { z } from 'zod';
+import { creatorIdFromWebContents } from '../browser-view-lifecycle.ts';
+import type { Page } from '../platform/platform.ts';
 import type { ServiceAnswer, ServiceClient } from '../service/client.ts';
 
 const text = z.string().catch('');
@@ -31,20 +33,20 @@ const ppvPurchase = z.looseObject({
 /** The service will never take this purchase. After any other failure it may. */
 export class PurchaseRefused extends Error {}
 
-/** Answers what the service made of it. Fails when the service refuses it. */
+/** Answers what the service made of a purchase that was read in this page. Fails when the service refuses it. */
 export type PersistRevenueLabPurchase = (
-  creatorId: number,
+  page: Pick<Page, 'partition'>,
   purchase: unknown,
 ) => Promise<ServiceAnswer['body']>;
 
 export const createPurchaseImport =
   (service: Pick<ServiceClient, 'post'>): PersistRevenueLabPurchase =>
-  async (creatorId, purchase) => {
+  async (page, purchase) => {
     const { success, data } = ppvPurchase.safeParse(purchase);
     if (!success) throw new PurchaseRefused('malformed purchase');
     const { media = {}, ...sold } = data;
-    const { ok, status, body } = await service.post('/api/internal/purchase', {
-      creatorId,
+    const purchaseImport = {
+      creatorId: creatorIdFromWebContents(page),
       type: 'purchase',
       amountCents: sold.amountCents,
       currency: sold.currency || 'USD',
@@ -61,7 +63,12 @@ export const createPurchaseImport =
       suppressNotification: true,
       chatGroupId: sold.groupId,
       fan: sold.fan,
-    });
+    };
+    const { ok, status, body } = await service.post(
+      '/api/internal/purchase',
+      purchaseImport,
+      page.partition?.name,
+    );
     if (status >= 400 && status < 500) throw new PurchaseRefused(`purchase import HTTP ${status}`);
     if (!ok) throw new Error(`purchase import HTTP ${status}`);
     return body;

@@ -5,6 +5,8 @@
 import { z } from 'zod';
 import type { Clock } from '../../shared/clock.ts';
 import type { PageOperationResult } from '../../shared/desktop-bridge.ts';
+import { creatorIdFromWebContents } from '../browser-view-lifecycle.ts';
+import type { Page } from '../platform/platform.ts';
 import { failureOf, type ServiceClient } from '../service/client.ts';
 import type { WindowChannels } from '../window/channels.ts';
 import { flag, text, within } from '../window/fields.ts';
@@ -55,32 +57,33 @@ export function answerPurchaseScans(channels: WindowChannels, options: ScanOptio
     if (!page) return { ok: false, reason: 'fansly_session_unavailable' };
     // Of a scan that outlasts the wait, the page keeps the result for the next who asks.
     const result = await doPageWork(page, 'revenue-lab-scan', stretch);
-    return result.ok === true ? record(Number(creatorId), result) : result;
+    return result.ok === true ? record(page, result) : result;
   });
 
-  async function record(creatorId: number, result: PageOperationResult): Promise<PageOperationResult> {
+  async function record(page: Page, result: PageOperationResult): Promise<PageOperationResult> {
     try {
-      return await store(creatorId, scanResult.parse(result));
+      return await store(page, scanResult.parse(result));
     } catch (error) {
       const reason = (error as Error).message || 'revenue_lab_persistence_failed';
       return { ok: false, reason, savedToCloud: false };
     }
   }
 
-  async function store(creatorId: number, scan: z.infer<typeof scanResult>): Promise<PageOperationResult> {
-    const { imported, matched, unsaved, ...found } = await importAll(creatorId, scan.purchases);
+  async function store(page: Page, scan: z.infer<typeof scanResult>): Promise<PageOperationResult> {
+    const { imported, matched, unsaved, ...found } = await importAll(page, scan.purchases);
     const scannedAt = scan.scannedAt ?? clock.now();
     // What could not be read or recorded comes again with the next scan, or those purchases would be lost for good.
     const complete = scan.groupsFailed === 0 && unsaved === 0;
     const nextGroupOffset = complete ? scan.nextGroupOffset : scan.groupOffset;
 
-    const state = await service.post('/api/internal/revenue-lab/scan-state', {
-      creatorId,
+    const progress = {
+      creatorId: creatorIdFromWebContents(page),
       nextGroupOffset,
       groupsScanned: complete ? scan.nextGroupOffset || scan.groupsScanned : scan.groupOffset,
       historyComplete: complete && scan.hasMoreGroups === false,
       scannedAt,
-    });
+    };
+    const state = await service.post('/api/internal/revenue-lab/scan-state', progress, page.partition?.name);
     if (!state.ok) return { ok: false, reason: failureOf(state, 'scan state'), imported };
 
     const agencyId = found.agencyId || Number(state.body.agencyId) || 0;
@@ -106,11 +109,11 @@ export function answerPurchaseScans(channels: WindowChannels, options: ScanOptio
     };
   }
 
-  async function importAll(creatorId: number, purchases: readonly unknown[]) {
+  async function importAll(page: Page, purchases: readonly unknown[]) {
     const totals = { imported: 0, matched: 0, unsaved: 0, agencyId: 0 };
     for (let start = 0; start < purchases.length; start += IMPORTS_AT_ONCE) {
       const batch = purchases.slice(start, start + IMPORTS_AT_ONCE);
-      const answers = await Promise.allSettled(batch.map((purchase) => persistPurchase(creatorId, purchase)));
+      const answers = await Promise.allSettled(batch.map((purchase) => persistPurchase(page, purchase)));
       for (const answer of answers) {
         if (answer.status === 'rejected') {
           if (!(answer.reason instanceof PurchaseRefused)) totals.unsaved += 1;

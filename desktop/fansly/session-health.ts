@@ -62,6 +62,11 @@ export function createSessionHealth(options: HealthOptions): SessionHealth {
     sessions: await onlySeen([...loginRequired.values()], maySeeCreator),
   }));
 
+  // The next workspace's creators may go by the same ids.
+  channels.listen('sync:signed-out', nothing, () => {
+    for (const memory of [loginRequired, noticedAt, recoveries]) memory.clear();
+  });
+
   function recordFanslyOperationResult(
     creatorId: number,
     result: OperationResult | null | undefined,

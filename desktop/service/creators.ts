@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
 import type { ServiceClient } from './client.ts';
 
 const creatorEntry = z.looseObject({
@@ -17,20 +18,50 @@ export type SyncCreatorEntry = z.infer<typeof creatorEntry>;
 export interface CreatorDirectory {
   getCreators(): readonly SyncCreatorEntry[];
   getCreatorById(id: number): SyncCreatorEntry | null;
+  /** The creator who works in the Fansly session of that name. Asks the service about one that isn't known yet. */
+  findCreatorOf(session: string): Promise<SyncCreatorEntry | null>;
   /** Fails when the service doesn't answer with a list; the earlier one then stays. */
   refreshCreators(): Promise<readonly SyncCreatorEntry[]>;
+  /** Somebody has signed in, perhaps to another workspace than the last one. */
+  enterWorkspace(): void;
+  /** Until the next sign-in there are no creators, whatever the service still holds. */
+  leaveWorkspace(): void;
 }
 
 export function createCreatorDirectory(service: Pick<ServiceClient, 'get'>): CreatorDirectory {
   let creators: readonly SyncCreatorEntry[] = [];
+  let hasLeft = false;
+  /** Tells an answer that was asked for in an earlier workspace. */
+  let visit = 0;
+
+  const ofSession = (session: string) =>
+    creators.find((creator) => interactivePartitionForCreator(creator) === session) ?? null;
+
+  async function refreshCreators() {
+    if (hasLeft) return creators;
+    const asked = visit;
+    const { ok, status, body } = await service.get('/api/internal/creators');
+    if (asked !== visit) return creators;
+    if (!ok) throw new Error(`creators HTTP ${status}`);
+    creators = creatorList.parse(body).creators;
+    return creators;
+  }
+
   return {
     getCreators: () => creators,
     getCreatorById: (id) => creators.find((creator) => creator.id === id) ?? null,
-    async refreshCreators() {
-      const { ok, status, body } = await service.get('/api/internal/creators');
-      if (!ok) throw new Error(`creators HTTP ${status}`);
-      creators = creatorList.parse(body).creators;
-      return creators;
+    async findCreatorOf(session) {
+      const known = ofSession(session);
+      if (known) return known;
+      await refreshCreators().catch(() => undefined);
+      return ofSession(session);
+    },
+    refreshCreators,
+    enterWorkspace: () => void (hasLeft = false),
+    leaveWorkspace() {
+      hasLeft = true;
+      visit += 1;
+      creators = [];
     },
   };
 }

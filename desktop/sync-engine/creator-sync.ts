@@ -73,6 +73,7 @@ const signedOut: Outcome = { ok: false, reason: 'fansly_session_not_logged_in' }
 export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
   const { views, earningsPage, capture, intake, queue, posts, pause, clock, log } = options;
   let view: HiddenPage | null = null;
+  let isStopped = false;
 
   async function syncCreator(creator: SyncCreatorEntry, reason: string): Promise<CreatorSyncResult> {
     const startedAt = clock.now();
@@ -81,6 +82,7 @@ export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
     let outcome: Outcome = { ok: false, reason: 'sync_error' };
     try {
       await views.withHiddenView({ partition, ...desktopSize, script: { source: '' } }, async (page) => {
+        if (isStopped) return;
         view = page;
         outcome = await readRevenue(creator, page, reason === 'manual' ? manual : background).catch(failed);
         // Last, so that a change of Fansly's profile pages can't disturb the revenue.
@@ -179,5 +181,11 @@ export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
     return true;
   }
 
-  return { syncCreator, stop: () => void views.disposeHiddenView(view) };
+  return {
+    syncCreator,
+    stop() {
+      isStopped = true;
+      void views.disposeHiddenView(view);
+    },
+  };
 }

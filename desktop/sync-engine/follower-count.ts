@@ -1,5 +1,6 @@
 /** Records each creator's follower count, once a day. */
 import type { Clock } from '../../shared/clock.ts';
+import { interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
 import { extractProfileCounts, parseProfileCount } from '../../shared/fansly/profile-text.ts';
 import { recordOf, recordsOf } from '../../shared/fansly/records.ts';
 import type { FanslySite } from '../../shared/fansly/site.ts';
@@ -85,11 +86,11 @@ export function createFollowerCount(options: MetricsOptions): CaptureCreatorMetr
         log(`Creator metrics unavailable for ${creator.id}: Fansly returned no verified follower count`);
         return;
       }
-      const answer = await service.post('/api/internal/creator-metrics', {
-        creatorId: creator.id,
-        agencyId: creator.agency_id,
-        followersCount,
-      });
+      const answer = await service.post(
+        '/api/internal/creator-metrics',
+        { creatorId: creator.id, agencyId: creator.agency_id, followersCount },
+        interactivePartitionForCreator(creator),
+      );
       if (!answer.ok) throw new Error(failureOf(answer, 'creator metrics'));
       log(`Creator metrics saved creator ${creator.id}: ${followersCount} followers`);
     } catch (error) {

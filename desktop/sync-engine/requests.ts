@@ -11,7 +11,7 @@ import type { SyncEngine } from './sync-engine.ts';
 
 interface SyncRequestOptions {
   sync: SyncEngine;
-  creators: Pick<CreatorDirectory, 'getCreatorById'>;
+  creators: Pick<CreatorDirectory, 'getCreatorById' | 'enterWorkspace' | 'leaveWorkspace'>;
   maySeeCreator: MaySeeCreator;
   sessions: Pick<SessionKeeper, 'protectFanslySession' | 'checkpointFanslySession'>;
   /** Hears of every look at a creator's signed-in page. */
@@ -38,7 +38,13 @@ export function answerSyncRequests(
       creators: await onlySeen(creators, maySeeCreator),
     };
   });
+  channels.listen('sync:signed-out', nothing, () => {
+    sync.leaveWorkspace();
+    creators.leaveWorkspace();
+  });
   channels.listen('sync:authenticated', nothing, () => {
+    creators.enterWorkspace();
+    sync.enterWorkspace();
     // The sales agent needs them before the sync has had its turn.
     void sync.refreshCreators();
     sync.triggerBackgroundSync(250);

@@ -1,4 +1,5 @@
 /** What the sync tells the service about a creator's revenue. Each post fails with the service's own words. */
+import { interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
 import type { ServiceClient } from '../service/client.ts';
 import type { SyncCreatorEntry } from '../service/creators.ts';
 import { snapshotHash, type PostedTotals, type SyncSnapshot } from './snapshot.ts';
@@ -23,7 +24,11 @@ export interface RevenuePosts {
 export function createRevenuePosts(service: Pick<ServiceClient, 'post'>): RevenuePosts {
   async function post(path: string, creator: SyncCreatorEntry, body: object, what: string) {
     const creatorReference = { id: creator.id, platformCreatorId: creator.platform_creator_id };
-    const answer = await service.post(path, { agencyId: creator.agency_id, creatorReference, ...body });
+    const answer = await service.post(
+      path,
+      { agencyId: creator.agency_id, creatorReference, ...body },
+      interactivePartitionForCreator(creator),
+    );
     if (answer.ok) return;
     const { error } = answer.body;
     throw new Error(typeof error === 'string' && error ? error : `${what} upload failed (${answer.status})`);

@@ -48,6 +48,8 @@ export function createRounds(options: RoundOptions): Rounds {
 
   async function syncCreator(creator: SyncCreatorEntry, reason: string) {
     const result = await options.syncCreator(creator, reason);
+    // The page was closed under it, which says nothing of the creator.
+    if (isStopped) return result;
     lastResults.set(creator.id, result);
     try {
       onCreatorResult(result, creator);

@@ -33,7 +33,13 @@ import { createSyncTrigger, type SyncTrigger } from './trigger.ts';
 export interface SyncEngine extends Rounds, RevenueIntake, Pick<SyncTrigger, 'triggerBackgroundSync'> {
   /** Saves to the cloud what has changed for the creator's agency. */
   flushCreatorPendingAndQueueSync(creatorId: number): void;
+  /** Goes on after `leaveWorkspace`, for whoever has signed in. */
+  enterWorkspace(): void;
+  /** Ends all work at once, and forgets what it has read: the next workspace may number its creators alike. */
+  leaveWorkspace(): void;
 }
+
+type WorkspaceSync = Omit<SyncEngine, 'enterWorkspace' | 'leaveWorkspace'>;
 
 export interface SyncEngineOptions {
   site: FanslySite;
@@ -53,6 +59,36 @@ export interface SyncEngineOptions {
 }
 
 export function createSyncEngine(options: SyncEngineOptions): SyncEngine {
+  let work = createWorkspaceSync(options);
+  let isRunning = false;
+  return {
+    refreshCreators: () => work.refreshCreators(),
+    syncAllCreators: (request) => work.syncAllCreators(request),
+    syncCreatorById: (creatorId, request) => work.syncCreatorById(creatorId, request),
+    getStatus: () => work.getStatus(),
+    ingestVisibleSnapshot: (...reading) => work.ingestVisibleSnapshot(...reading),
+    ingestNetworkRevenue: (...answer) => work.ingestNetworkRevenue(...answer),
+    triggerBackgroundSync: (delayMs) => work.triggerBackgroundSync(delayMs),
+    flushCreatorPendingAndQueueSync: (creatorId) => work.flushCreatorPendingAndQueueSync(creatorId),
+    start() {
+      isRunning = true;
+      work.start();
+    },
+    stop() {
+      isRunning = false;
+      work.stop();
+    },
+    enterWorkspace() {
+      if (isRunning) work.start();
+    },
+    leaveWorkspace() {
+      work.stop();
+      work = createWorkspaceSync(options);
+    },
+  };
+}
+
+function createWorkspaceSync(options: SyncEngineOptions): WorkspaceSync {
   const { creators, service, clock, log } = options;
   const pause = createPause(clock, options.random);
   const readPage = createReadPage(clock);

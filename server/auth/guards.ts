@@ -1,5 +1,10 @@
 import { timingSafeEqual } from 'node:crypto';
 import type { Request, RequestHandler } from 'express';
+import {
+  creatorIdFromPartition,
+  interactivePartitionForCreator,
+  SESSION_HEADER,
+} from '../../shared/fansly/partitions.ts';
 import { refuse } from '../base/errors.ts';
 import type { Reader } from '../store/database.ts';
 import { type SessionValidator, isOwner, signedIn } from './context.ts';
@@ -26,7 +31,7 @@ export const loadAuth =
     next();
   };
 
-export function createGuards(deps: { activeAgencyId: ActiveAgencyId; internalApiToken: string }) {
+export function createGuards(deps: { db: Reader; activeAgencyId: ActiveAgencyId; internalApiToken: string }) {
   const requireAuth: RequestHandler = (request, _response, next) => {
     const { unavailable, code, error } = request.cloudAuthValidation;
     if (!request.auth && unavailable) {
@@ -46,14 +51,28 @@ export function createGuards(deps: { activeAgencyId: ActiveAgencyId; internalApi
     next();
   };
 
-  /** Lets only the desktop shell in, which holds the token of this run. */
+  /**
+   * Lets only the desktop shell in, which holds the token of this run. What it has read in a creator's Fansly session
+   * counts for that very creator: after a change of agency, another one may go by the same id.
+   */
   const requireInternal: RequestHandler = (request, _response, next) => {
     const offered = (request.get('x-dovra-internal-token') || request.get('x-internal-token') || '').trim();
     if (!sameSecret(offered, deps.internalApiToken)) refuse(401, 'Invalid internal token');
+    const session = request.get(SESSION_HEADER);
+    if (session && !isCreatorsSession(deps.db, session)) refuse(404, 'Creator not found');
     next();
   };
 
   return { requireAuth, requireOwner, requireInternal };
+}
+
+function isCreatorsSession(db: Reader, session: string): boolean {
+  const creator = db.get<{ id: number; agency_session_namespace: string | null }>(
+    `SELECT c.id, a.session_namespace AS agency_session_namespace
+     FROM creators c JOIN agencies a ON a.id = c.agency_id WHERE c.id = ?`,
+    [creatorIdFromPartition(session)],
+  );
+  return creator !== undefined && interactivePartitionForCreator(creator) === session;
 }
 
 function sameSecret(offered: string, expected: string): boolean {

@@ -75,7 +75,7 @@ export async function createService(deps: ServiceDeps) {
   const audit = createAudit(db, activeAgencyId);
   const compromisedPassword = createCompromisedPassword({ http, serviceUrl: settings.breachedPasswordsUrl });
   const guards = {
-    ...createGuards({ activeAgencyId, internalApiToken: settings.internalApiToken }),
+    ...createGuards({ db, activeAgencyId, internalApiToken: settings.internalApiToken }),
     ...createRateLimits(clock),
   };
 

@@ -4,6 +4,9 @@
 export const isFanslyPartition = (name: string): boolean =>
   /^persist:fansly-crm(-[A-Za-z0-9_-]+)?$/.test(name);
 
+/** Names the session in which the shell has read what it reports to the service. */
+export const SESSION_HEADER = 'x-dovra-fansly-session';
+
 interface CreatorOfAgency {
   id: number;
   agency_session_namespace?: string | null;
