@@ -4,6 +4,7 @@
  */
 import type { Clock } from '../../shared/clock.ts';
 import type { PurchaseAlert, PurchaseNotificationHealth } from '../../shared/desktop-bridge.ts';
+import { interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
 import type { FanslyRecord } from '../../shared/fansly/records.ts';
 import type { Desktop } from '../platform/platform.ts';
 import type { WriteRuntimeLog } from '../runtime/log.ts';
@@ -11,7 +12,7 @@ import type { CreatorDirectory } from '../service/creators.ts';
 import type { ServiceClient } from '../service/client.ts';
 import type { MainWindow } from '../window/main-window.ts';
 import type { MaySeeCreator } from '../window/may-see.ts';
-import { createAnnouncedSales } from './announced-sales.ts';
+import { createAnnouncedSales, type SaleReport } from './announced-sales.ts';
 import { createBookings } from './booking.ts';
 import { normalizePurchaseAlert, purchaseAmountLabel } from './purchase-alert.ts';
 
@@ -27,7 +28,7 @@ export interface PurchaseAlerts {
    */
   handlePurchaseAlert: (input: FanslyRecord, source: string) => void;
   readonly health: AlertHealth;
-  /** Done when every sale that can be booked is. */
+  /** Forgets every sale: what follows belongs to another workspace. Done when those that can be booked are. */
   finish(): Promise<void>;
 }
 
@@ -43,8 +44,7 @@ interface AlertOptions {
 
 export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
   const { mainWindow, desktop, service, creators, maySeeCreator, clock, log } = options;
-  const sales = createAnnouncedSales(clock);
-  const bookings = createBookings({ service, onBooking: sales.remember, clock, log });
+  let workspace = createWorkspaceSales();
   const health = {
     lastSignalAt: '',
     lastTransport: '',
@@ -54,24 +54,46 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
     lastNativeError: '',
   };
 
-  function handlePurchaseAlert(input: FanslyRecord, source: string) {
-    const alert = normalizePurchaseAlert(input, clock.now());
-    if (alert.amountCents === 0) return;
-    const taken = sales.take(alert, `${alert.transport} ${source}`);
-    if (!taken) return;
-    if (source === FROM_WINDOW) bookings.isBooked(taken.sale);
-    else bookings.book(taken.sale);
-    if (taken.isNews) void announce({ ...alert, creator: alert.creator || creatorName(alert.creatorId) });
+  function createWorkspaceSales() {
+    const sales = createAnnouncedSales(clock);
+    return { sales, bookings: createBookings({ service, onBooking: sales.remember, clock, log }) };
   }
 
-  function creatorName(creatorId: number | null): string {
+  function handlePurchaseAlert(input: FanslyRecord, source: string) {
+    const report = readReport(input, source);
+    const { creatorId, amountCents } = report.alert;
+    if (amountCents === 0) return;
     const creator = creatorId ? creators.getCreatorById(creatorId) : null;
-    return creator?.display_name || creator?.handle || '';
+    const { sales, bookings } = workspace;
+    const told = sales.take(report);
+    for (const sale of told.sales) {
+      if (source === FROM_WINDOW) bookings.isBooked(sale);
+      else if (creator) bookings.book(sale, interactivePartitionForCreator(creator));
+      const { alert } = sale.reports[0]!;
+      const name = alert.creator || creator?.display_name || creator?.handle || '';
+      if (told.isNews) void announce({ ...alert, creator: name });
+    }
+  }
+
+  function readReport(input: FanslyRecord, source: string): SaleReport {
+    const alert = normalizePurchaseAlert(input, clock.now());
+    const time = (value: unknown) => (typeof value === 'string' && Date.parse(value)) || undefined;
+    return {
+      alert,
+      source,
+      takenAt: clock.millis(),
+      happenedAt: time(input.happenedAt),
+      risenSince: time(input.risenSince),
+      mayBeOld: input.mayBeOld === true,
+    };
   }
 
   /** The books get every sale, the window only those of creators whom its user may see. */
   async function announce(alert: PurchaseAlert) {
-    if (!(await maySeeCreator(alert.creatorId))) return;
+    const told = workspace;
+    // Somebody else may sit there by the time of the answer, or of a click, even from another workspace.
+    const isSeen = async () => (await maySeeCreator(alert.creatorId)) && workspace === told;
+    if (!(await isSeen())) return;
     const { kind, amountCents, currency, buyer, transport, detectedAt } = alert;
     const latency = Math.max(0, clock.millis() - Date.parse(detectedAt));
     health.lastSignalAt = clock.now();
@@ -83,10 +105,10 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
       `${kind} ${amountCents} ${currency} ${buyer} via=${transport} latencyMs=${health.lastDetectionLatencyMs ?? 'unknown'}`,
     );
     mainWindow.push('dovra:purchase-alert', alert);
-    notify(alert);
+    notify(alert, isSeen);
   }
 
-  function notify(alert: PurchaseAlert) {
+  function notify(alert: PurchaseAlert, isSeen: () => Promise<boolean>) {
     if (!desktop.supportsNotices) {
       health.lastNativeError = 'Native notifications are not supported';
       return;
@@ -98,10 +120,7 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
       body: `${alert.creator || 'Dovra live'}\n${text}`,
       onClick: () => {
         void mainWindow.focusDesktopApp();
-        // Somebody else may sit there by now.
-        void maySeeCreator(alert.creatorId).then(
-          (isSeen) => isSeen && mainWindow.push('dovra:purchase-open', alert),
-        );
+        void isSeen().then((seen) => seen && mainWindow.push('dovra:purchase-open', alert));
       },
       onShow: () => {
         health.lastNativeShownAt = clock.now();
@@ -120,6 +139,10 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
     get health() {
       return { supported: desktop.supportsNotices, ...health };
     },
-    finish: bookings.finish,
+    finish() {
+      const { bookings } = workspace;
+      workspace = createWorkspaceSales();
+      return bookings.finish();
+    },
   };
 }

@@ -15,7 +15,9 @@ function newsAmong(reports: Report[]): boolean[] {
     const transport = source.split(' ')[0]!;
     const fingerprint = `${index}`;
     const input = { creatorId: 7, amountCents, buyer, transport, fingerprint, ...fields };
-    return sales.take(normalizePurchaseAlert(input, clock.now()), source)?.isNews ?? false;
+    const alert = normalizePurchaseAlert(input, clock.now());
+    const happenedAt = fields && 'detectedAt' in fields ? Date.parse(alert.detectedAt) : undefined;
+    return sales.take({ alert, source, happenedAt, takenAt: clock.millis() }).isNews;
   });
 }
 
@@ -79,7 +81,7 @@ test.each<[string, Report[], boolean[]]>([
     [
       [0, 'header-revenue page 1', 500],
       [4, 'header-revenue page 2', 500],
-      [5, 'revenue-delta', 900],
+      [5, 'revenue-delta', 2_900],
       [90, 'header-revenue page 1', 500],
       [300, 'header-revenue page 2', 500],
     ],

@@ -5,117 +5,173 @@
  * notifications, as a risen balance in each page's header and in the income statistics, each under an identity of its
  * own and up to minutes apart. Yet a fan may well buy twice for the same price. So:
  *
- * - Reports from different sources within 30 seconds, of one amount and of buyers that may be the same, are one sale.
- *   One source never tells of a sale twice, so a second report of its own is a second sale.
- * - A risen total names no buyer. It is news only when the sales that were announced since the source's last rise
- *   don't add up to it.
+ * - Reports of one creator from different sources, of one amount, of buyers that may be the same and from about the
+ *   same time, are one sale. One source never tells of a sale twice, so a second report of its own is a second sale.
+ * - A risen total names no buyer. It is news only when the sales that it can hold don't add up to it.
+ * - A page that has just loaded may draw an old toast again. Nothing tells it from that of a second equal sale, so there
+ *   Fansly's records and totals decide.
  */
 import type { Clock } from '../../shared/clock.ts';
 import type { PurchaseAlert } from '../../shared/desktop-bridge.ts';
 import { buyerKey, isVague } from './purchase-alert.ts';
 
 const MEMORY_MS = 24 * 60 * 60_000;
+/** A risen total may come this long before or after what tells more of the sale. */
 const SAME_SALE_MS = 30_000;
+/** Toasts and messages come at once, in all pages. */
+const SAME_MOMENT_MS = 5_000;
+/** As far as two clocks may disagree before more is known of them. */
+const CLOCK_SLACK_MS = 45_000;
+/** Totals follow a sale a little later. */
+const TOTAL_DELAY_MS = 10_000;
 /** What reaches a creator is the price less Fansly's share. */
+const CREATORS_SHARE = 0.8;
 const MAX_PRICE_FOR_INCOME = 1.5;
+
+export interface SaleReport {
+  alert: PurchaseAlert;
+  /** The page or feed that it came from. */
+  source: string;
+  /** Fansly's own time of the sale, when it told one. */
+  happenedAt?: number;
+  takenAt: number;
+  /** For a risen total: since when the total before was known. */
+  risenSince?: number;
+  /** For a risen total: what it can hold of a sale that wasn't known. */
+  incomes?: readonly number[];
+  /** A toast that may have been there before the page loaded. */
+  mayBeOld?: boolean;
+}
 
 export interface AnnouncedSale {
   /** All that told of it, the one that was announced first. */
-  readonly reports: PurchaseAlert[];
-  readonly sources: Set<string>;
+  readonly reports: SaleReport[];
   readonly announcedAt: number;
-  /** The next sale has the next number. */
-  readonly number: number;
+  /** The totals that have risen by it. */
+  readonly countedIn: Set<string>;
+}
+
+export interface TakenReport {
+  /** The sales that it tells something of; none when it adds nothing. */
+  sales: readonly AnnouncedSale[];
+  isNews: boolean;
 }
 
 export interface AnnouncedSales {
-  /** Takes in a report. `source` is the page or feed that it came from. Null when it adds nothing. */
-  take(report: PurchaseAlert, source: string): { sale: AnnouncedSale; isNews: boolean } | null;
+  take(report: SaleReport): TakenReport;
   /** Another name of a sale, by which it may come back. */
   remember: (sale: AnnouncedSale, fingerprint: string) => void;
 }
 
+const nothing: TakenReport = { sales: [], isNews: false };
+
 export function createAnnouncedSales(clock: Pick<Clock, 'millis'>): AnnouncedSales {
   const sales = new Set<AnnouncedSale>();
   const fingerprints = new Map<string, { sale: AnnouncedSale; seenAt: number }>();
-  /** The last sale that each source's total can have held when it rose. */
-  const counted = new Map<string, number>();
-  let lastNumber = 0;
+  /** How far Fansly's clock is ahead of this one, once a report that came at once has shown it. */
+  let fanslyAhead: number | undefined;
 
-  function take(report: PurchaseAlert, source: string) {
+  function take(report: SaleReport): TakenReport {
     forgetOld();
-    const known = fingerprints.get(report.fingerprint)?.sale;
-    if (isVague(report)) return known ? null : takeRise(report, source);
+    const known = fingerprints.get(nameOf(report.alert, report.alert.fingerprint))?.sale;
+    if (isVague(report.alert)) return known ? nothing : takeRise(report);
 
-    const sale = known && isRecent(known) ? known : findSameSale(report, source);
-    if (!sale) return known ? null : announce(report, source);
-    sale.reports.push(report);
-    sale.sources.add(source);
-    remember(sale, report.fingerprint);
-    return { sale, isNews: false };
+    if (report.happenedAt && report.alert.transport === 'websocket') {
+      fanslyAhead = report.happenedAt - clock.millis();
+    }
+    if (report.mayBeOld && ofCreator(report).some((other) => isEqualSale(other, report))) return nothing;
+    const sale = known ?? findSameSale(report);
+    if (sale) {
+      if (known && !isRecent(known)) return nothing;
+      sale.reports.push(report);
+      remember(sale, report.alert.fingerprint);
+      return { sales: [sale], isNews: false };
+    }
+    return { sales: [announce(report)], isNews: true };
   }
 
-  function takeRise(report: PurchaseAlert, source: string) {
-    const total = `${report.creatorId}:${source}`;
+  function takeRise(report: SaleReport): TakenReport {
+    const total = report.source;
+    const since = (report.risenSince ?? -Infinity) - TOTAL_DELAY_MS;
     const theirs = ofCreator(report);
-    const uncounted = theirs.filter(({ number }) => number > (counted.get(total) ?? 0));
-    const isExplained =
-      theirs.some((sale) => isRecent(sale) && !sale.reports.every(isVague)) ||
-      isSumOfSome(
-        uncounted.map(({ reports }) => reports[0]!.amountCents),
-        report.amountCents,
-      );
-    const news = isExplained ? null : announce(report, source);
-    counted.set(total, lastNumber);
-    return news;
+    const uncounted = theirs.filter(
+      ({ countedIn, announcedAt }) => !countedIn.has(total) && announcedAt >= since,
+    );
+    const sum = findSum(uncounted, report.alert.amountCents);
+    const isFollowing = theirs.some(
+      (sale) => isRecent(sale) && !sale.reports.every(({ alert }) => isVague(alert)),
+    );
+    for (const sale of sum ?? uncounted) sale.countedIn.add(total);
+    if (sum || isFollowing) return nothing;
+    const news = announce({ ...report, incomes: newIncomes(report, uncounted) });
+    news.countedIn.add(total);
+    return { sales: [news], isNews: true };
   }
 
-  function announce(report: PurchaseAlert, source: string) {
-    lastNumber += 1;
-    const sale: AnnouncedSale = {
-      reports: [report],
-      sources: new Set([source]),
-      announcedAt: clock.millis(),
-      number: lastNumber,
-    };
+  function announce(report: SaleReport): AnnouncedSale {
+    const sale: AnnouncedSale = { reports: [report], announcedAt: clock.millis(), countedIn: new Set() };
     sales.add(sale);
-    remember(sale, report.fingerprint);
-    return { sale, isNews: true };
+    remember(sale, report.alert.fingerprint);
+    return sale;
   }
 
   function remember(sale: AnnouncedSale, fingerprint: string) {
-    fingerprints.set(fingerprint, { sale, seenAt: clock.millis() });
+    fingerprints.set(nameOf(sale.reports[0]!.alert, fingerprint), { sale, seenAt: clock.millis() });
   }
 
-  const findSameSale = (report: PurchaseAlert, source: string) =>
-    ofCreator(report).find(
-      (sale) =>
-        !sale.sources.has(source) &&
-        (isRecent(sale) || happenedTogether(sale.reports[0]!, report)) &&
-        sale.reports.every((other) => mayBeOne(other, report)),
-    );
+  /** The one that is nearest in time. */
+  function findSameSale(report: SaleReport): AnnouncedSale | undefined {
+    const distance = (sale: AnnouncedSale) => Math.abs(timeOf(sale.reports[0]!) - timeOf(report));
+    return ofCreator(report)
+      .filter(({ reports }) =>
+        reports.every(
+          (other) => other.source !== report.source && mayBeOne(other, report) && areTogether(other, report),
+        ),
+      )
+      .sort((a, b) => distance(a) - distance(b))[0];
+  }
 
-  const ofCreator = ({ creatorId }: PurchaseAlert) =>
-    creatorId ? [...sales].filter(({ reports }) => reports[0]!.creatorId === creatorId) : [];
+  function areTogether(known: SaleReport, report: SaleReport): boolean {
+    if (known.happenedAt && report.happenedAt) {
+      return Math.abs(known.happenedAt - report.happenedAt) < SAME_SALE_MS;
+    }
+    // A total has risen at some time since it was read before.
+    const since = known.risenSince ?? Infinity;
+    if (since <= timeOf(report) && timeOf(report) <= timeOf(known)) return true;
+    const apart = Math.abs(timeOf(known) - timeOf(report));
+    if (isVague(known.alert) || isVague(report.alert)) return apart < SAME_SALE_MS;
+    // The list of notifications may come minutes late. It tells when each sale happened, on Fansly's clock.
+    const isClockUnknown = fanslyAhead === undefined && Boolean(known.happenedAt || report.happenedAt);
+    if (!isClockUnknown) return apart < SAME_MOMENT_MS;
+    return apart < CLOCK_SLACK_MS || clock.millis() - known.takenAt < SAME_SALE_MS;
+  }
+
+  /** On this machine's clock. */
+  const timeOf = ({ happenedAt, takenAt }: SaleReport): number =>
+    happenedAt ? happenedAt - (fanslyAhead ?? 0) : takenAt;
+
+  const ofCreator = (report: SaleReport) =>
+    report.alert.creatorId ? [...sales].filter(({ reports }) => isOfCreator(reports[0]!, report)) : [];
 
   const isRecent = ({ announcedAt }: AnnouncedSale) => clock.millis() - announcedAt < SAME_SALE_MS;
 
   function forgetOld() {
     const oldest = clock.millis() - MEMORY_MS;
     for (const sale of sales) if (sale.announcedAt < oldest) sales.delete(sale);
-    for (const [fingerprint, { seenAt }] of fingerprints) {
-      if (seenAt < oldest) fingerprints.delete(fingerprint);
-    }
+    for (const [name, { seenAt }] of fingerprints) if (seenAt < oldest) fingerprints.delete(name);
   }
 
   return { take, remember };
 }
 
-/** The list of notifications may come a minute late. It tells when each sale happened. */
-const happenedTogether = (a: PurchaseAlert, b: PurchaseAlert) =>
-  Math.abs(Date.parse(a.detectedAt) - Date.parse(b.detectedAt)) < SAME_SALE_MS;
+/** Equal texts make equal fingerprints, also at different creators. */
+const nameOf = ({ creatorId }: PurchaseAlert, fingerprint: string) => `${creatorId}:${fingerprint}`;
 
-function mayBeOne(a: PurchaseAlert, b: PurchaseAlert): boolean {
+const isOfCreator = (a: SaleReport, b: SaleReport) => a.alert.creatorId === b.alert.creatorId;
+
+function mayBeOne(one: SaleReport, other: SaleReport): boolean {
+  const [a, b] = [one.alert, other.alert];
+  if (isVague(a) !== isVague(b)) return isVague(a) ? isPaidBy(one, b) : isPaidBy(other, a);
   if (a.amountCents !== b.amountCents) return false;
   const [buyerA, buyerB] = [buyerKey(a.buyer), buyerKey(b.buyer)];
   // What names no buyer doesn't know a tip from a purchase either.
@@ -123,13 +179,40 @@ function mayBeOne(a: PurchaseAlert, b: PurchaseAlert): boolean {
   return buyerA === buyerB && a.kind === b.kind && a.currency === b.currency;
 }
 
-/** Whether sales that follow each other add up to an income. */
-function isSumOfSome(prices: readonly number[], income: number): boolean {
-  return prices.some((_, start) => {
-    let sum = 0;
-    return prices.slice(start).some((price) => {
-      sum += price;
-      return sum >= income && sum <= income * MAX_PRICE_FOR_INCOME;
-    });
-  });
+const isEqualSale = ({ reports }: AnnouncedSale, report: SaleReport): boolean =>
+  reports.every((other) => mayBeOne(other, report)) &&
+  reports.some(({ alert }) => buyerKey(alert.buyer) === buyerKey(report.alert.buyer));
+
+const isPaidBy = ({ alert, incomes = [alert.amountCents] }: SaleReport, { amountCents }: PurchaseAlert) =>
+  incomes.some((income) => income === amountCents || Math.abs(income - amountCents * CREATORS_SHARE) <= 1);
+
+/** One total counts what was paid, and another what is left of it. */
+function newIncomes({ alert }: SaleReport, known: readonly AnnouncedSale[]): number[] {
+  const paid = known.reduce((sum, { reports }) => sum + reports[0]!.alert.amountCents, 0);
+  return [0, 1, CREATORS_SHARE].map((share) => alert.amountCents - Math.round(paid * share));
+}
+
+/** Sales that follow each other and add up to an income; null when there are none. */
+function findSum(sales: readonly AnnouncedSale[], income: number): AnnouncedSale[] | null {
+  for (let start = 0; start < sales.length; start += 1) {
+    let sums = [{ least: 0, most: 0 }];
+    for (let end = start; end < sales.length && sums.length > 0; end += 1) {
+      sums = sums
+        .flatMap(({ least, most }) =>
+          worthsOf(sales[end]!).map((worth) => ({ least: least + worth.least, most: most + worth.most })),
+        )
+        .filter(({ least }) => least <= income);
+      if (sums.some(({ most }) => most >= income)) return sales.slice(start, end + 1);
+    }
+  }
+  return null;
+}
+
+/** What a total can rise by a sale. */
+function worthsOf({ reports }: AnnouncedSale) {
+  const { alert, incomes = [alert.amountCents] } = reports[0]!;
+  return incomes.map((cents) => ({
+    least: cents / MAX_PRICE_FOR_INCOME,
+    most: isVague(alert) ? cents / CREATORS_SHARE : cents,
+  }));
 }

@@ -1,10 +1,11 @@
 /** Has the service book sales whose buyer is known, each once. */
 import type { Clock, Timer } from '../../shared/clock.ts';
 import type { PurchaseAlert } from '../../shared/desktop-bridge.ts';
+import { purchaseTextHash } from '../../shared/fansly/purchase-text.ts';
 import type { WriteRuntimeLog } from '../runtime/log.ts';
 import type { ServiceClient } from '../service/client.ts';
-import type { AnnouncedSale } from './announced-sales.ts';
-import { buyerKey, isVague } from './purchase-alert.ts';
+import type { AnnouncedSale, SaleReport } from './announced-sales.ts';
+import { buyerKey, isNumbered, isVague } from './purchase-alert.ts';
 
 /** What the service is told of a sale. */
 export interface PurchaseImport {
@@ -14,6 +15,10 @@ export interface PurchaseImport {
   currency: string;
   /** The same sale never counts twice under one hash. */
   sourceHash: string;
+  /** The hash under which it was booked before Fansly's number of it was known. */
+  replacesHash?: string;
+  /** Only a page that had just loaded told of it, so it may be one that was booked in an earlier run. */
+  mayBeOld: boolean;
   rawText: string;
   createdAt: string;
   fanslyMediaId: string;
@@ -22,13 +27,16 @@ export interface PurchaseImport {
 
 /** All that tells of a sale arrives within moments: one part knows the buyer, another the media. */
 const GATHERING_MS = 1_000;
+const TOAST_HASH = 'fansly-toast:';
+/** When a booking that has failed is tried again. */
+const RETRIES_MS = [2_000, 10_000, 60_000, 5 * 60_000];
 
 export interface Bookings {
-  /** Books the sale soon, as far as its reports then say who paid. */
-  book(sale: AnnouncedSale): void;
+  /** Books the sale soon, as far as its reports then say who paid. `session` is the Fansly session that told of it. */
+  book(sale: AnnouncedSale, session: string): void;
   /** The service has this sale already. */
   isBooked(sale: AnnouncedSale): void;
-  /** Books at once what still waits. */
+  /** Makes a last try at once with what still waits. */
   finish: () => Promise<void>;
 }
 
@@ -40,55 +48,100 @@ interface BookingOptions {
   log: WriteRuntimeLog;
 }
 
-export function createBookings({ service, onBooking, clock, log }: BookingOptions): Bookings {
-  const booked = new WeakSet<AnnouncedSale>();
-  const waiting = new Map<AnnouncedSale, Timer>();
+interface Waiting {
+  timer: Timer;
+  work: () => Promise<void>;
+}
 
-  function book(sale: AnnouncedSale) {
-    if (booked.has(sale) || waiting.has(sale)) return;
-    waiting.set(
-      sale,
-      clock.after(GATHERING_MS, () => void persistPurchaseAlert(sale)),
-    );
+export function createBookings({ service, onBooking, clock, log }: BookingOptions): Bookings {
+  /** The hash of each booked sale; empty where the service has it from somebody else. */
+  const booked = new Map<AnnouncedSale, string>();
+  const waiting = new Map<AnnouncedSale, Waiting>();
+  let isEnding = false;
+
+  function later(sale: AnnouncedSale, delayMs: number, work: () => Promise<void>) {
+    const due = () => {
+      waiting.delete(sale);
+      return work();
+    };
+    waiting.set(sale, { timer: clock.after(delayMs, () => void due()), work: due });
   }
 
-  async function persistPurchaseAlert(sale: AnnouncedSale) {
-    waiting.get(sale)?.cancel();
-    waiting.delete(sale);
-    const purchase = booked.has(sale) ? null : purchaseImport(sale.reports);
-    if (!purchase) return;
-    booked.add(sale);
-    onBooking(sale, purchase.sourceHash);
+  const isDone = (sale: AnnouncedSale) => {
+    const hash = booked.get(sale);
+    if (!hash?.startsWith(TOAST_HASH)) return hash !== undefined;
+    return !sale.reports.some(({ alert }) => isNumbered(alert));
+  };
+
+  function book(sale: AnnouncedSale, session: string) {
+    if (isDone(sale) || waiting.has(sale)) return;
+    later(sale, GATHERING_MS, async () => {
+      const purchase = isDone(sale) ? null : purchaseImport(sale.reports);
+      if (!purchase) return;
+      const replacesHash = booked.get(sale);
+      const sourceHash = unusedHash(purchase.sourceHash);
+      booked.set(sale, sourceHash);
+      onBooking(sale, sourceHash);
+      await persistPurchaseAlert(sale, { ...purchase, sourceHash, replacesHash }, session);
+    });
+  }
+
+  /** Equal sales of one minute, of which only toasts told, are numbered. */
+  function unusedHash(hash: string): string {
+    const used = new Set(booked.values());
+    let unused = hash;
+    for (let number = 2; used.has(unused); number += 1) unused = `${hash}:${number}`;
+    return unused;
+  }
+
+  async function persistPurchaseAlert(
+    sale: AnnouncedSale,
+    purchase: PurchaseImport,
+    session: string,
+    tries = 0,
+  ): Promise<void> {
     try {
-      const { ok, status } = await service.post('/api/internal/purchase', purchase);
+      const { ok, status } = await service.post('/api/internal/purchase', purchase, session);
       if (!ok) throw new Error(`HTTP ${status}`);
     } catch (error) {
       log('purchase-ingest', `failed: ${(error as Error).message}`);
+      const delayMs = RETRIES_MS[tries];
+      if (delayMs === undefined || isEnding) return;
+      later(sale, delayMs, () => persistPurchaseAlert(sale, purchase, session, tries + 1));
     }
   }
 
   return {
     book,
-    isBooked: (sale) => void booked.add(sale),
-    finish: async () => void (await Promise.all([...waiting.keys()].map(persistPurchaseAlert))),
+    isBooked: (sale) => void (booked.has(sale) || booked.set(sale, '')),
+    async finish() {
+      isEnding = true;
+      const last = [...waiting.values()];
+      for (const { timer } of last) timer.cancel();
+      await Promise.all(last.map(({ work }) => work()));
+    },
   };
 }
 
 /** Null when nobody told who paid. A risen total never does. */
-function purchaseImport(reports: readonly PurchaseAlert[]): PurchaseImport | null {
-  const detailed = reports.filter((report) => !isVague(report));
-  const buyers = detailed.filter((report) => fanOf(report) !== null);
+function purchaseImport(reports: readonly SaleReport[]): PurchaseImport | null {
+  const detailed = reports.filter(({ alert }) => !isVague(alert));
+  const alerts = detailed.map(({ alert }) => alert);
+  const buyers = alerts.filter((alert) => fanOf(alert) !== null);
   const best = buyers.find(({ chatIdentityVerified }) => chatIdentityVerified) ?? buyers[0];
   if (!best?.creatorId) return null;
+  const happenedAt = detailed.find((report) => report.happenedAt)?.happenedAt;
+  const numbered = alerts.find(isNumbered);
   return {
     creatorId: best.creatorId,
     type: best.kind,
     amountCents: best.amountCents,
     currency: best.currency,
-    sourceHash: hashOf(detailed),
+    sourceHash: numbered?.fingerprint ?? hashOfToast(best),
+    mayBeOld: detailed.every(({ mayBeOld }) => mayBeOld),
     rawText: best.rawText,
-    createdAt: best.detectedAt,
-    fanslyMediaId: detailed.map(({ fanslyMediaId }) => fanslyMediaId).find(Boolean) ?? '',
+    createdAt: happenedAt ? new Date(happenedAt).toISOString() : best.detectedAt,
+    fanslyMediaId: alerts.map(({ fanslyMediaId }) => fanslyMediaId).find(Boolean) ?? '',
     fan: fanOf(best)!,
   };
 }
@@ -108,11 +161,10 @@ function fanOf(alert: PurchaseAlert): PurchaseImport['fan'] | null {
 }
 
 /**
- * Fansly's own number of the sale is the surest. A sale that is known by its text alone needs the day beside it: a fan
- * who buys for the same price again, a week later, makes the same text.
+ * Where Fansly told no number of its own, what was said stands for it, with the minute: then two machines that see one
+ * toast agree.
  */
-function hashOf(reports: readonly PurchaseAlert[]): string {
-  const fingerprints = reports.map(({ fingerprint }) => fingerprint);
-  const numbered = fingerprints.find((fingerprint) => /^fansly:\d{10,}$/.test(fingerprint));
-  return numbered ?? `${fingerprints[0]}:${reports[0]!.detectedAt.slice(0, 10)}`;
+function hashOfToast({ creatorId, kind, buyer, amountCents, currency, detectedAt }: PurchaseAlert): string {
+  const facts = [creatorId, kind, buyerKey(buyer), amountCents, currency].join(':');
+  return `${TOAST_HASH}${purchaseTextHash(facts)}:${detectedAt.slice(0, 16)}`;
 }

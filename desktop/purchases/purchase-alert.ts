@@ -45,6 +45,10 @@ export function normalizePurchaseAlert(input: FanslyRecord, now: string): Purcha
 export const isVague = ({ transport }: Pick<PurchaseAlert, 'transport'>): boolean =>
   VAGUE_TRANSPORTS.includes(transport);
 
+/** Whether Fansly's own number of the sale is known. Otherwise its fingerprint is made of what was said of it. */
+export const isNumbered = ({ fingerprint }: Pick<PurchaseAlert, 'fingerprint'>): boolean =>
+  /^fansly:\d{10,}$/.test(fingerprint);
+
 /** A buyer's name as it is compared; empty when it names nobody. */
 export function buyerKey(buyer: string): string {
   const name = buyer.replace(/^@/, '').trim().toLowerCase();

@@ -86,6 +86,7 @@ function parseFanslyNotificationPurchase(record: unknown, { now }: SignalOptions
   if (amountCents === 0) return null;
 
   const currency = cleanPurchaseText(metadata.currency || 'USD', 8).toUpperCase();
+  const happenedAt = eventTimestamp(record);
   return {
     amountCents,
     amount: amountCents / 100,
@@ -93,8 +94,10 @@ function parseFanslyNotificationPurchase(record: unknown, { now }: SignalOptions
     buyer: UNKNOWN_BUYER,
     kind: 'purchase',
     rawText: `A customer purchased content for ${(amountCents / 100).toFixed(2)} ${currency}`,
-    detectedAt: eventTimestamp(record) || now,
+    detectedAt: happenedAt || now,
+    ...(happenedAt && { happenedAt }),
     fanslyMediaId: correlationId,
+    chatGroupId: groupId,
     fingerprint: `fansly:${id}`,
   };
 }
@@ -103,9 +106,11 @@ function parseStructuredPurchase(record: unknown, { now, sourceUrl }: SignalOpti
   if (!isRecord(record)) return null;
   const type = cleanPurchaseText(objectValue(record, TYPE), 120);
   if (!STRUCTURED_PURCHASE_TYPE.test(type) || NON_PURCHASE_TYPE.test(type)) return null;
+  const happenedAt = eventTimestamp(record);
   const sale = {
     buyer: accountIdentity(record),
-    detectedAt: eventTimestamp(record) || now,
+    detectedAt: happenedAt || now,
+    ...(happenedAt && { happenedAt }),
     fanslyMediaId: mediaIdentity(record),
   };
 
@@ -119,7 +124,7 @@ function parseStructuredPurchase(record: unknown, { now, sourceUrl }: SignalOpti
 function structuredSale(
   record: FanslyRecord,
   type: string,
-  sale: Pick<PurchaseSignal, 'buyer' | 'detectedAt' | 'fanslyMediaId'>,
+  sale: Pick<PurchaseSignal, 'buyer' | 'detectedAt' | 'happenedAt' | 'fanslyMediaId'>,
   sourceUrl?: string,
 ): PurchaseSignal | null {
   const amountCents = explicitAmountCents(record);

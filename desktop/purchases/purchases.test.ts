@@ -1,6 +1,7 @@
 import { expect, it, test, vi } from 'vitest';
 import { settled } from '../../server/testing/fake-clock.ts';
 import type { PurchaseAlert, PurchaseNotificationHealth } from '../../shared/desktop-bridge.ts';
+import { SESSION_HEADER } from '../../shared/fansly/partitions.ts';
 import type { Page } from '../platform/platform.ts';
 import type { FakePage } from '../platform/testing/fake-platform.ts';
 import { createTestApp } from '../testing/test-app.ts';
@@ -29,18 +30,23 @@ async function startWatch({
   creators = [ada],
   status = 200,
   isShown = true,
-}: { creators?: object[]; status?: number; isShown?: boolean } = {}) {
+}: { creators?: object[]; status?: number | number[]; isShown?: boolean } = {}) {
   const bookings: Record<string, unknown>[] = [];
+  const sessions: (string | null)[] = [];
+  const answers = [status].flat();
   const app = createTestApp({
     creators,
-    service(url, { body }) {
+    service(url, { body, headers }) {
       if (url.pathname !== '/api/internal/purchase') return new Response(null, { status: 404 });
       bookings.push(JSON.parse(body as string) as Record<string, unknown>);
-      return Response.json({}, { status });
+      sessions.push(new Headers(headers).get(SESSION_HEADER));
+      return Response.json({}, { status: answers.length > 1 ? answers.shift() : answers[0] });
     },
   });
   const window = await app.open();
   const { page } = window;
+  // The shell learns who the creators are while the window opens.
+  await app.clock.pass(0);
   const embedded = window.embeds(home, partition)!;
   if (!isShown) {
     await embedded.close();
@@ -48,9 +54,11 @@ async function startWatch({
   }
   return {
     ...app,
+    windows: app.platform.windows,
     window: page,
     embedded,
     bookings,
+    sessions,
     alerts: () =>
       page.sent
         .filter(({ channel }) => channel === 'dovra:purchase-alert')
@@ -146,6 +154,75 @@ it('books what a vaguer report has announced already', async () => {
   embedded.sends('dovra:purchase-detected', toast());
   await clock.pass(1_000);
   expect([alerts().length, bookings.length]).toEqual([1, 1]);
+});
+
+it('tells equal sales at several creators apart, which make equal texts', async () => {
+  const creators = [7, 8, 9].map((id) => ({ ...ada, id }));
+  const { windows, alerts, bookings, clock } = await startWatch({ creators });
+  for (const { id } of creators) {
+    windows[0]!.embeds(home, `persist:fansly-crm-a-creator-${id}`)!.sends('dovra:purchase-detected', toast());
+  }
+  await clock.pass(1_000);
+  expect(alerts().map(({ creatorId }) => creatorId)).toEqual([7, 8, 9]);
+  expect(new Set(bookings.map(({ sourceHash }) => sourceHash)).size).toBe(3);
+});
+
+it('books again what the service has missed, as the same sale', async () => {
+  const { embedded, bookings, clock } = await startWatch({ status: [503, 404, 200] });
+  embedded.sends('dovra:purchase-detected', toast());
+  await clock.pass(10 * 60_000);
+  expect(bookings).toHaveLength(3);
+  expect(bookings).toEqual([bookings[0], bookings[0], bookings[0]]);
+});
+
+it('names a sale that only a toast told of by Fansly’s number, once that comes', async () => {
+  const { embedded, alerts, bookings, clock } = await startWatch();
+  const list = (...response: object[]) => ({ success: true, response });
+  fanslyTells(embedded, { answer: [notifications, list()] });
+  embedded.sends('dovra:purchase-detected', toast());
+  await clock.pass(50_000);
+  const late = { ...sale(1), createdAt: clock.millis() - 80_000 };
+  fanslyTells(embedded, { answer: [notifications, list(late)] });
+  await clock.pass(1_000);
+  expect(alerts()).toHaveLength(1);
+  expect(bookings).toMatchObject([
+    { fanslyMediaId: '' },
+    { fanslyMediaId: '8', sourceHash: `fansly:${late.id}`, replacesHash: bookings[0]!.sourceHash },
+  ]);
+});
+
+it('leaves nothing of one workspace to the next, whose creators go by the same ids', async () => {
+  const creators = [ada];
+  const { window, windows, embedded, alerts, bookings, sessions, clock, platform } = await startWatch({
+    creators,
+  });
+  window.sends('sync:authenticated');
+  await clock.pass(10_000);
+  embedded.sends('dovra:purchase-detected', toast());
+  window.sends('sync:signed-out');
+  await clock.pass(10);
+  expect(platform.pages().filter(({ kind }) => kind === 'hidden')).toEqual([]);
+  expect(sessions).toEqual([partition]);
+
+  const tellOld = () => {
+    embedded.sends('dovra:purchase-detected', { ...toast(), amountCents: 7_700, fingerprint: 'late' });
+    fanslyTells(embedded, { message: sale(3, 77) });
+  };
+  tellOld();
+  await clock.pass(10 * 60_000);
+  expect(platform.pages().filter(({ kind }) => kind === 'hidden')).toEqual([]);
+
+  creators.splice(0, 1, { ...ada, agency_id: 2, agency_session_namespace: 'b' });
+  window.sends('sync:authenticated');
+  tellOld();
+  await clock.pass(1_000);
+  tellOld();
+  const next = windows[0]!.embeds(home, 'persist:fansly-crm-b-creator-7')!;
+  next.sends('dovra:purchase-detected', toast());
+  await clock.pass(2_000);
+  expect(alerts().map(({ amountCents }) => amountCents)).toEqual([1_500, 1_500]);
+  expect(bookings).toHaveLength(2);
+  expect(sessions[1]).toBe('persist:fansly-crm-b-creator-7');
 });
 
 it('takes what a list holds at first for old, even nothing', async () => {

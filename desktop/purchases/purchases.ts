@@ -72,7 +72,11 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
   pageChannels.listen('dovra:purchase-detected', z.looseObject({}), (sale, page) => {
     // A page speaks for its own creator alone, whatever it says.
     const creatorId = creatorIdFromWebContents(page);
-    handlePurchaseAlert({ ...sale, creatorId }, page.id);
+    const reader = sale.transport === 'header-revenue' ? 'balance' : 'toasts';
+    const take = () => handlePurchaseAlert({ ...sale, creatorId }, `${reader} ${page.id}`);
+    // A creator who is only now signing in has no id yet.
+    if (creatorId === 0) take();
+    else creators.forCreatorOf(page.partition?.name ?? '', take);
   });
   channels.answer('notifications:purchase-health', nothing, () => ({
     ...alerts.health,
@@ -116,11 +120,12 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
       site,
       maxBytes: maxBytes > 0 ? maxBytes : MAX_BODY_BYTES,
       readIncome,
+      forCreatorOf: creators.forCreatorOf,
       onRevenueCaptured({ creatorId, payload, sourceUrl }) {
         log('network', `Revenue response received for creator ${creatorId}`);
         sync.ingestNetworkRevenue(creatorId, payload, sourceUrl);
       },
-      onRevenueIncrease({ creatorId, amountCents, previousTotalCents, totalCents, sourceUrl }) {
+      onRevenueIncrease({ creatorId, amountCents, previousTotalCents, totalCents, risenSince, sourceUrl }) {
         log('purchase-signal', `revenue-delta signal received for creator ${creatorId}`);
         const sale = {
           creatorId,
@@ -131,12 +136,13 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
           rawText: `Fansly revenue increased by $${(amountCents / 100).toFixed(2)}`,
           fingerprint: `fansly:revenue-delta:${creatorId}:${previousTotalCents}:${totalCents}`,
           transport: 'revenue-delta',
+          risenSince,
         };
         handlePurchaseAlert(sale, new URL(sourceUrl).pathname);
       },
       onPurchaseCaptured(purchase) {
         log('purchase-signal', `${purchase.transport} signal received for creator ${purchase.creatorId}`);
-        handlePurchaseAlert({ ...purchase }, purchase.transport);
+        handlePurchaseAlert({ ...purchase }, purchase.source);
         sync.triggerBackgroundSync(SYNC_DELAY_MS);
       },
       onTransportState: ({ creatorId, state }) =>

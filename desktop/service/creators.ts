@@ -18,8 +18,11 @@ export type SyncCreatorEntry = z.infer<typeof creatorEntry>;
 export interface CreatorDirectory {
   getCreators(): readonly SyncCreatorEntry[];
   getCreatorById(id: number): SyncCreatorEntry | null;
-  /** The creator who works in the Fansly session of that name. Asks the service about one that isn't known yet. */
-  findCreatorOf(session: string): Promise<SyncCreatorEntry | null>;
+  /**
+   * Does the work for the creator who works in the Fansly session of that name: at once, or when the service has told of
+   * a new one. What a page of another workspace still brings is dropped here.
+   */
+  forCreatorOf(session: string, work: (creator: SyncCreatorEntry) => void): void;
   /** Fails when the service doesn't answer with a list; the earlier one then stays. */
   refreshCreators(): Promise<readonly SyncCreatorEntry[]>;
   /** Somebody has signed in, perhaps to another workspace than the last one. */
@@ -50,11 +53,14 @@ export function createCreatorDirectory(service: Pick<ServiceClient, 'get'>): Cre
   return {
     getCreators: () => creators,
     getCreatorById: (id) => creators.find((creator) => creator.id === id) ?? null,
-    async findCreatorOf(session) {
+    forCreatorOf(session, work) {
       const known = ofSession(session);
-      if (known) return known;
-      await refreshCreators().catch(() => undefined);
-      return ofSession(session);
+      if (known) return work(known);
+      const workIfFound = () => {
+        const found = ofSession(session);
+        if (found) work(found);
+      };
+      refreshCreators().then(workIfFound, () => undefined);
     },
     refreshCreators,
     enterWorkspace: () => void (hasLeft = false),

@@ -4,7 +4,8 @@ import type { OpenFan } from '../chat/open-fan.ts';
 import type { PageContext } from '../context.ts';
 import { comparable } from '../dom/texts.ts';
 
-export type DetectedPurchase = PurchaseSignal & Pick<PagePurchaseSignal, 'transport'>;
+export type DetectedPurchase = PurchaseSignal &
+  Pick<PagePurchaseSignal, 'transport' | 'risenSince' | 'mayBeOld'>;
 
 const MEMORY_MS = 10 * 60_000;
 

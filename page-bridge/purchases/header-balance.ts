@@ -19,6 +19,7 @@ interface BalanceNeeds extends Pick<PageContext, 'document' | 'clock'> {
 
 export function createHeaderBalance({ document, clock, report }: BalanceNeeds) {
   let baseline: number | undefined;
+  let shownSince = '';
   let candidate: number | undefined;
   let confirmation: Timer | undefined;
 
@@ -27,6 +28,7 @@ export function createHeaderBalance({ document, clock, report }: BalanceNeeds) {
     if (balance === 0 || balance === candidate) return;
     if (baseline === undefined) {
       baseline = balance;
+      shownSince = clock.now();
       return;
     }
     confirmation?.cancel();
@@ -39,12 +41,14 @@ export function createHeaderBalance({ document, clock, report }: BalanceNeeds) {
     candidate = undefined;
     if (visibleHeaderRevenueCents(document) !== balance) return;
     const previous = baseline ?? balance;
+    const risenSince = shownSince;
     baseline = balance;
+    shownSince = clock.now();
     const rise = balance - previous;
-    if (rise > 0 && rise <= MAX_RISE_CENTS) report(riseOf(previous, balance));
+    if (rise > 0 && rise <= MAX_RISE_CENTS) report(riseOf(previous, balance, risenSince));
   }
 
-  function riseOf(previous: number, balance: number): DetectedPurchase {
+  function riseOf(previous: number, balance: number, risenSince: string): DetectedPurchase {
     const amount = (balance - previous) / 100;
     return {
       amountCents: balance - previous,
@@ -57,6 +61,7 @@ export function createHeaderBalance({ document, clock, report }: BalanceNeeds) {
       fanslyMediaId: '',
       fingerprint: `fansly:header-revenue:${previous}:${balance}:${Math.floor(clock.millis() / 60_000)}`,
       transport: 'header-revenue',
+      risenSince,
     };
   }
 

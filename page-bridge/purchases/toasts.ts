@@ -33,7 +33,7 @@ interface ToastNeeds extends Pick<PageContext, 'window' | 'clock'> {
 }
 
 export function createToastReader({ window, clock, report }: ToastNeeds) {
-  const nameToast = createToastNames({ window, clock });
+  const names = createToastNames({ window, clock });
 
   function parseLivePurchaseText(value: string): PurchaseSignal | null {
     const text = cleanPurchaseText(value, MAX_PURCHASE_TEXT + 1);
@@ -42,6 +42,7 @@ export function createToastReader({ window, clock, report }: ToastNeeds) {
   }
 
   function inspectPurchaseMutations(batch: readonly MutationRecord[]) {
+    names.followPage();
     const added = batch
       .flatMap(({ addedNodes }) => [...addedNodes])
       .filter((node) => node instanceof Element);
@@ -57,7 +58,8 @@ export function createToastReader({ window, clock, report }: ToastNeeds) {
     // A page that opens draws its past sales all at once.
     const isBulk = elements > MAX_ADDED_ELEMENTS || purchases.size > MAX_ALERTS;
     for (const [text, { purchase, node }] of purchases) {
-      report({ ...purchase, fingerprint: isBulk ? text : nameToast(text, node) }, !isBulk);
+      const fingerprint = isBulk ? names.nameOldSale(text) : names.nameToast(text, node);
+      report({ ...purchase, fingerprint, mayBeOld: names.isArriving() }, !isBulk);
     }
   }
 

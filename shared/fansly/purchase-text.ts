@@ -12,7 +12,11 @@ export interface PurchaseSignal {
   kind: 'tip' | 'purchase';
   rawText: string;
   detectedAt: string;
+  /** Fansly's own time of the sale. Its clock may be another than this machine's. */
+  happenedAt?: string;
   fanslyMediaId: string;
+  /** The chat that it was bought in, when Fansly tells that. */
+  chatGroupId?: string;
   /** The same whenever the same sale is seen again. */
   fingerprint: string;
 }
@@ -21,6 +25,10 @@ export interface PurchaseSignal {
 export interface PagePurchaseSignal extends PurchaseSignal {
   /** Without one it was read off a toast. */
   transport?: 'header-revenue';
+  /** For a risen balance: since when the page has shown the one before. */
+  risenSince?: string;
+  /** The page has just loaded, so the toast may be one that was there before. */
+  mayBeOld?: boolean;
   /** The open chat, when the buyer is its fan; empty otherwise. */
   chatGroupId: string;
   chatAccountId: string;
@@ -55,6 +63,7 @@ export const cleanPurchaseText = (value: unknown, max = MAX_PURCHASE_TEXT): stri
 
 export interface PurchaseTextOptions {
   detectedAt: string;
+  happenedAt?: string;
   /** Where the text was seen. It keeps equal texts of different places apart. */
   sourceUrl?: string;
   buyer?: string;
@@ -78,6 +87,7 @@ export function parsePurchaseText(value: unknown, options: PurchaseTextOptions):
     kind: TIP_WORDS.test(text) ? 'tip' : 'purchase',
     rawText: text,
     detectedAt: options.detectedAt,
+    ...(options.happenedAt && { happenedAt: options.happenedAt }),
     fanslyMediaId: cleanPurchaseText(options.fanslyMediaId, 180),
     fingerprint: `fansly:${id || purchaseTextHash(`${options.sourceUrl || 'live'}:${text}`)}`,
   };

@@ -9,6 +9,8 @@ export type ReadIncome = (payload: unknown, url: string) => number;
 
 export interface IncomeRise {
   amountCents: number;
+  /** When the total before was first read. */
+  risenSince: string;
   previousTotalCents: number;
   totalCents: number;
 }
@@ -21,13 +23,14 @@ export interface IncomeReading {
 
 interface Known {
   totalCents: number;
+  readAt: string;
   /** Entries after this time are new. It only matters for answers whose entries have times. */
   newest: number;
   /** Which time the answer was asked for. */
   range: string;
 }
 
-export function createIncomeRises(readIncome: ReadIncome, clock: Pick<Clock, 'millis'>) {
+export function createIncomeRises(readIncome: ReadIncome, clock: Pick<Clock, 'millis' | 'now'>) {
   const known = new Map<string, Known>();
 
   /** `key` names the statistic, and the creator. */
@@ -39,12 +42,15 @@ export function createIncomeRises(readIncome: ReadIncome, clock: Pick<Clock, 'mi
 
     // An empty list has told of everything up to now.
     const newest = Math.max(before?.newest ?? 0, ...timesIn(payload)) || clock.millis();
-    const now: Known = { totalCents, newest, range: rangeOf(url) };
+    const now: Known = { totalCents, readAt: clock.now(), newest, range: rangeOf(url) };
     known.set(key, now);
     const amountCents = before ? riseBetween(before, now, payload, url) : 0;
-    const isRise = amountCents > 0 && amountCents <= MAX_RISE_CENTS;
+    if (!before || amountCents <= 0 || amountCents > MAX_RISE_CENTS) return { isNew: true, rise: null };
     const previousTotalCents = totalCents - amountCents;
-    return { isNew: true, rise: isRise ? { amountCents, previousTotalCents, totalCents } : null };
+    return {
+      isNew: true,
+      rise: { amountCents, risenSince: before.readAt, previousTotalCents, totalCents },
+    };
   }
 
   function totalOf(payload: unknown, url: string): number | null {

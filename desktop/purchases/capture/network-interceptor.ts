@@ -8,7 +8,9 @@ import { isFanslyRevenueUrl } from '../../../shared/fansly/revenue-address.ts';
 import type { FanslySite } from '../../../shared/fansly/site.ts';
 import { creatorIdFromWebContents } from '../../browser-view-lifecycle.ts';
 import { tellPage } from '../../fansly/page-channels.ts';
+import type { CreatorDirectory } from '../../service/creators.ts';
 import type { NetworkObserver, ObservedResponse, Page, Platform, Release } from '../../platform/platform.ts';
+import { isNumbered } from '../purchase-alert.ts';
 import { isFanslyNotificationCreatePayload } from '../purchase-signal.ts';
 import { createSalesAddresses } from './addresses.ts';
 import { createIncomeRises, type IncomeRise, type ReadIncome } from './income-rises.ts';
@@ -21,6 +23,8 @@ export interface CapturedPurchase extends PurchaseSignal {
   creatorId: number;
   sourceUrl: string;
   transport: 'notification-api' | 'websocket';
+  /** What tells of each sale once. A notification is the same on the socket and in the list. */
+  source: string;
 }
 
 interface InterceptorOptions {
@@ -29,6 +33,8 @@ interface InterceptorOptions {
   /** Larger answers and messages are left out. */
   maxBytes: number;
   readIncome: ReadIncome;
+  /** Does nothing for a page of another workspace. */
+  forCreatorOf: CreatorDirectory['forCreatorOf'];
   onRevenueCaptured: (answer: { creatorId: number; payload: unknown; sourceUrl: string }) => void;
   onRevenueIncrease: (rise: IncomeRise & { creatorId: number; sourceUrl: string }) => void;
   onPurchaseCaptured: (purchase: CapturedPurchase) => void;
@@ -70,10 +76,11 @@ export function createNetworkInterceptor(options: InterceptorOptions): NetworkIn
       (isFanslyRevenueUrl(response.url) || addresses.isPurchases(response.url)),
     response(response, body) {
       const payload: unknown = JSON.parse(body);
-      if (isFanslyRevenueUrl(response.url)) scheduleIncome(creatorId, response, payload);
-      if (addresses.isPurchases(response.url)) {
-        passOn(creatorId, news.inAnswer(creatorId, response.url, payload), response.url, 'notification-api');
-      }
+      options.forCreatorOf(sessionOf(page), () => {
+        if (isFanslyRevenueUrl(response.url)) scheduleIncome(creatorId, response, payload);
+        if (!addresses.isPurchases(response.url)) return;
+        passOn(page, news.inAnswer(creatorId, response.url, payload), response.url, 'notification-api');
+      });
     },
     socketOpened({ url }) {
       if (!addresses.isSocket(url) || connected.has(creatorId)) return;
@@ -83,23 +90,30 @@ export function createNetworkInterceptor(options: InterceptorOptions): NetworkIn
     socketMessage({ url }, text) {
       if (!addresses.isSocket(url)) return;
       reportActive(creatorId);
-      const signals = news.inMessage(creatorId, url, text);
-      passOn(creatorId, signals, url, 'websocket');
-      // The list of notifications has the price that this message lacks.
-      if (signals.length === 0 && isFanslyNotificationCreatePayload(text)) {
-        tellPage(page, 'dovra:purchase-probe', undefined);
-      }
+      options.forCreatorOf(sessionOf(page), () => {
+        const signals = news.inMessage(creatorId, url, text);
+        passOn(page, signals, url, 'websocket');
+        // The list of notifications has the price that this message lacks.
+        if (signals.length === 0 && isFanslyNotificationCreatePayload(text)) {
+          tellPage(page, 'dovra:purchase-probe', undefined);
+        }
+      });
     },
     failed: ({ message }) => console.warn(`Network interceptor read failed: ${message}`),
   });
 
   function passOn(
-    creatorId: number,
+    page: Page,
     signals: readonly PurchaseSignal[],
     sourceUrl: string,
     transport: CapturedPurchase['transport'],
   ) {
-    for (const signal of signals) options.onPurchaseCaptured({ ...signal, creatorId, sourceUrl, transport });
+    const creatorId = creatorIdFromWebContents(page);
+    for (const signal of signals) {
+      const record = signal.chatGroupId ? 'notifications' : transport;
+      const source = isNumbered(signal) ? record : `sentences ${page.id}`;
+      options.onPurchaseCaptured({ ...signal, creatorId, sourceUrl, transport, source });
+    }
   }
 
   /** Pages ask for the same statistic several times in a row. The last answer counts. */
@@ -140,6 +154,8 @@ export function createNetworkInterceptor(options: InterceptorOptions): NetworkIn
     },
   };
 }
+
+const sessionOf = ({ partition }: Page): string => partition?.name ?? '';
 
 const isJson = ({ mimeType, contentType }: ObservedResponse): boolean =>
   [mimeType, contentType].some((type) =>

@@ -5,6 +5,7 @@
 import type { Clock } from '../../../shared/clock.ts';
 import type { PurchaseSignal } from '../../../shared/fansly/purchase-text.ts';
 import { recordOf } from '../../../shared/fansly/records.ts';
+import { isNumbered } from '../purchase-alert.ts';
 import { parseFanslyPurchasePayload } from '../purchase-signal.ts';
 
 const MEMORY_MS = 24 * 60 * 60_000;
@@ -12,13 +13,14 @@ const MEMORY_MS = 24 * 60 * 60_000;
 export interface PurchaseNews {
   /** The new sales in an answer of Fansly's API. */
   inAnswer(creatorId: number, url: string, payload: unknown): PurchaseSignal[];
-  /** The sales in a message of Fansly's socket, which tells no history. */
+  /** The sales in a message of Fansly's socket, which tells no history: an equal one is another sale. */
   inMessage(creatorId: number, url: string, text: string): PurchaseSignal[];
 }
 
 export function createPurchaseNews(clock: Clock): PurchaseNews {
   const listed = new Map<string, Set<string>>();
   const passedOn = new Map<string, number>();
+  let messages = 0;
 
   /** The signals that weren't passed on before: a sale on the socket comes up in the list too. */
   function fresh(creatorId: number, signals: PurchaseSignal[]): PurchaseSignal[] {
@@ -45,8 +47,16 @@ export function createPurchaseNews(clock: Clock): PurchaseNews {
         signals.filter(({ fingerprint }) => !before.has(fingerprint)),
       );
     },
-    inMessage: (creatorId, url, text) =>
-      fresh(creatorId, parseFanslyPurchasePayload(text, { now: clock.now(), sourceUrl: url })),
+    inMessage(creatorId, url, text) {
+      messages += 1;
+      const signals = parseFanslyPurchasePayload(text, { now: clock.now(), sourceUrl: url });
+      return fresh(
+        creatorId,
+        signals.map((signal) =>
+          isNumbered(signal) ? signal : { ...signal, fingerprint: `${signal.fingerprint}:${messages}` },
+        ),
+      );
+    },
   };
 }
 

@@ -1,7 +1,7 @@
 import { type Clock, parseInstant, readInstant } from '../../base/clock.ts';
 import type { Book, FreshState } from '../../base/ports.ts';
 import { cents, type JsonObject, isRecord, recordOf, toNumber, toText } from '../../base/values.ts';
-import type { Writer } from '../../store/database.ts';
+import type { Reader, Writer } from '../../store/database.ts';
 import type { CreatorRow, EventRow, FanRow } from '../../store/rows.ts';
 import { resolveCreator } from '../creators/creators.ts';
 import { type FanDetails, fanDetails } from '../fans/fan-reads.ts';
@@ -60,7 +60,8 @@ function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: stri
   const isMedia = reported.revenueType === 'media';
   const isPaidMedia = isMedia && reported.amountCents > 0;
 
-  const repeated = findEvent(db, reported);
+  const numbered = nameByNumber(db, payload, reported);
+  const repeated = numbered ?? findEvent(db, reported) ?? findOldToast(db, payload, reported);
   if (repeated) addDetails(db, payload, reported, repeated);
   const event = repeated ? reported : withFreeHash(db, reported);
   const joined = !repeated && fan && isPaidMedia ? joinTwin(db, { ...event, fan, payload }, now) : undefined;
@@ -70,7 +71,7 @@ function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: stri
   const mediaSaleInserted =
     fan !== null && isMedia && insertMediaSale(db, event, stored, stored.fan_id ?? fan.id);
   // A verified purchase names its medium, which may settle what the live report left open.
-  const mayAttribute = inserted || (joined && isVerified(event.sourceHash));
+  const mayAttribute = inserted || numbered || (joined && isVerified(event.sourceHash));
   const ppvAttribution =
     fan && isPaidMedia && mayAttribute
       ? attributePurchaseToPpv(db, {
@@ -147,6 +148,44 @@ const findEvent = (db: Writer, event: IncomingEvent): EventRow | undefined =>
         ]) ?? findJoinedEvent(db, { creatorId, platform, sourceHash }),
     )
     .find(Boolean);
+
+/**
+ * Fansly's own number of a sale may come after its toast has been booked. From then on the sale goes by it, as it does
+ * on every other machine that has seen it.
+ */
+function nameByNumber(db: Writer, payload: JsonObject, event: IncomingEvent): EventRow | undefined {
+  const { creatorId, platform } = event;
+  const replacedHash = toText(payload.replacesHash);
+  if (!replacedHash || findEvent(db, event)) return undefined;
+  const change = { creatorId, platform, sourceHash: withFreeHash(db, event).sourceHash, replacedHash };
+  const named = db.get<EventRow>(
+    `UPDATE events SET source_hash = @sourceHash, media_id = COALESCE(media_id, @vaultItemId)
+     WHERE creator_id = @creatorId AND platform = @platform AND source_hash = @replacedHash RETURNING *`,
+    { ...change, vaultItemId: event.vaultItemId },
+  );
+  // A purchase that was read from its message meanwhile has a surer name already.
+  if (!named) return findEvent(db, { ...event, sourceHash: replacedHash });
+  for (const table of ['revenue_events', 'media_sales']) {
+    db.run(
+      `UPDATE ${table} SET source_hash = @sourceHash WHERE creator_id = @creatorId AND source_hash = @replacedHash`,
+      change,
+    );
+  }
+  savePayload(db, creatorId, change.sourceHash, (stored) => ({ ...stored, ...payload }));
+  return named;
+}
+
+/** A toast that a page drew again as it loaded, of a sale that was booked by an earlier run of the shell. */
+const findOldToast = (db: Reader, payload: JsonObject, event: IncomingEvent): EventRow | undefined =>
+  payload.mayBeOld === true
+    ? db.get<EventRow>(
+        `SELECT * FROM events
+         WHERE fan_id = @fanId AND creator_id = @creatorId AND amount_cents = @amountCents AND currency = @currency
+           AND type = @type AND ABS(julianday(created_at) - julianday(@createdAt)) < 1
+         ORDER BY created_at DESC LIMIT 1`,
+        event,
+      )
+    : undefined;
 
 const withOwnHash = (event: IncomingEvent): IncomingEvent => ({
   ...event,

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { Member, TestService } from '../../testing/test-service.ts';
-import { startTestService } from '../../testing/test-service.ts';
+import { internalToken, startTestService } from '../../testing/test-service.ts';
+import { creatorPartitionName, SESSION_HEADER } from '../../../shared/fansly/partitions.ts';
 
 process.env.TZ = 'America/Los_Angeles';
 
@@ -287,6 +288,63 @@ test('one notice text from two creators is two sales', async () => {
   creatorId = first;
   expect(await buy(notice)).toMatchObject({ inserted: false });
   expect(books()).toEqual(sold(1));
+});
+
+test('a sale that its toast told of goes by Fansly’s number from then on, with its medium', async () => {
+  const toast = 'fansly-toast:1:2026-03-10T12:00';
+  await buy({ sourceHash: toast });
+  const fanId = service.db.value<number>('SELECT id FROM fans WHERE creator_id = ?', [creatorId])!;
+  const offerId = service.db.run(
+    `INSERT INTO ppv_offers (agency_id, creator_id, fan_id, script_title, price_cents, status, sent_at)
+     VALUES (?, ?, ?, 'PPV', 2000, 'sent', ?)`,
+    [owner.agencyId, creatorId, fanId, at(-hour)],
+  ).id;
+  service.db.run('INSERT INTO ppv_offer_media (offer_id, fansly_media_id) VALUES (?, ?)', [offerId, 'm7']);
+  const numbered = { sourceHash: 'fansly:700000000000000001', replacesHash: toast, fanslyMediaId: 'm7' };
+  const named = await buy(numbered);
+  expect(named).toMatchObject({ inserted: false, mediaSaleInserted: true, ppvAttribution: { offerId } });
+  expect((await buy(numbered)).mediaSaleInserted).toBe(false);
+  expect(books()).toEqual(sold(1));
+  for (const table of ['events', 'revenue_events', 'media_sales']) {
+    const hashes = service.db.all(`SELECT source_hash FROM ${table} WHERE creator_id = ?`, [creatorId]);
+    expect({ table, hashes }).toEqual({ table, hashes: [{ source_hash: numbered.sourceHash }] });
+  }
+  // The message of the same sale may have been read before its number came.
+  await verified('7', { fanslyMediaId: 'm7', mediaItems: [] });
+  await buy({ ...numbered, sourceHash: 'fansly:700000000000000001' });
+  expect(books()).toEqual(sold(1));
+});
+
+test('a toast that was drawn again is an old sale only when an equal one is booked', async () => {
+  const tip = { type: 'tip', mayBeOld: true };
+  for (const inserted of [true, false]) {
+    expect(await buy({ ...tip, sourceHash: `toast:${inserted}` })).toMatchObject({ inserted });
+  }
+  expect(await buy({ ...tip, sourceHash: 'next', mayBeOld: false })).toMatchObject({ inserted: true });
+  expect(await buy({ ...tip, sourceHash: 'other', amountCents: 700 })).toMatchObject({ inserted: true });
+  expect(books()).toEqual(sold(3, 3700));
+});
+
+test('what was read for another workspace is refused, whatever the creator’s id', async () => {
+  const namespace = service.db.value<string>('SELECT session_namespace FROM agencies WHERE id = ?', [
+    owner.agencyId,
+  ])!;
+  const report = async (session: string) => {
+    const response = await fetch(`${service.baseUrl}/api/internal/purchase`, {
+      method: 'POST',
+      headers: {
+        'content-type': 'application/json',
+        'x-internal-token': internalToken,
+        [SESSION_HEADER]: session,
+      },
+      body: JSON.stringify({ creatorId, type: 'tip', amountCents: 7700, fan: lark, sourceHash: session }),
+    });
+    return response.status;
+  };
+  expect(await report(creatorPartitionName('another', creatorId))).toBe(404);
+  expect(books()).toEqual(sold(0));
+  expect(await report(creatorPartitionName(namespace, creatorId))).toBe(200);
+  expect(books()).toEqual(sold(1, 7700));
 });
 
 test('an intake that fails leaves nothing behind, so the retry books the money', async () => {
