@@ -98,8 +98,9 @@ async function play(seed: number) {
       steps.push([soldAt, () => void (notices.push(notice), (sold += 1))]);
       steps.push([soldAt + 60_000, readList]);
       let isNamed = false;
-      for (const { balance, toast } of pages) {
-        if (maybe(0.7, moment(), () => toast(buyer))) isNamed = true;
+      for (const page of pages) {
+        const { balance } = page;
+        if (maybe(0.7, moment(), () => page.toast(buyer))) isNamed = true;
         maybe(0.5, moment(), () => tellOf('websocket', notice));
         // A page that was just loading shows the new balance from its beginning.
         steps.push([moment(), random() < 0.5 ? balance.look : balance.reload]);
@@ -107,7 +108,7 @@ async function play(seed: number) {
         maybe(0.3, later(), history.look);
         const reloadedAt = soldAt + within(2_000, 30_000);
         if (maybe(0.5, reloadedAt, balance.reload) && isNamed) {
-          maybe(0.5, reloadedAt + 3_000, () => toast(buyer, true));
+          maybe(0.5, reloadedAt + 3_000, () => page.toast(buyer, true));
         }
       }
       expected.announced += 1;

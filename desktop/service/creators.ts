@@ -22,7 +22,7 @@ export interface CreatorDirectory {
    * Does the work for the creator who works in the Fansly session of that name: at once, or when the service has told of
    * a new one. What a page of another workspace still brings is dropped here.
    */
-  forCreatorOf(session: string, work: (creator: SyncCreatorEntry) => void): void;
+  forCreatorOf: (session: string, work: (creator: SyncCreatorEntry) => void) => void;
   /** Fails when the service doesn't answer with a list; the earlier one then stays. */
   refreshCreators(): Promise<readonly SyncCreatorEntry[]>;
   /** Somebody has signed in, perhaps to another workspace than the last one. */
