@@ -199,6 +199,7 @@ it('leaves nothing of one workspace to the next, whose creators go by the same i
   window.sends('sync:authenticated');
   await clock.pass(10_000);
   embedded.sends('dovra:purchase-detected', toast());
+  await clock.pass(0);
   window.sends('sync:signed-out');
   await clock.pass(10);
   expect(platform.pages().filter(({ kind }) => kind === 'hidden')).toEqual([]);

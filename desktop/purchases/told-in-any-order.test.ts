@@ -1,6 +1,6 @@
 /** Two creators sell at one price, and their pages come and go. Each report comes when it likes, or never. */
 import { expect, test } from 'vitest';
-import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { fakeClock, settled } from '../../server/testing/fake-clock.ts';
 import type { SyncCreatorEntry } from '../service/creators.ts';
 import { createPurchaseAlerts } from './alerts.ts';
 import type { PurchaseImport } from './booking.ts';
@@ -34,6 +34,7 @@ async function play(seed: number) {
       },
     },
     creators: { getCreatorById: (id) => ({ id }) as SyncCreatorEntry },
+    maySeeCreator: async () => true,
     clock,
     log: () => undefined,
   });
@@ -119,6 +120,7 @@ async function play(seed: number) {
     clock.advance(start + at - clock.millis());
     step();
   }
+  await settled();
   await alerts.finish();
   return { told: { announced: announced.length, booked: booked.size }, expected };
 }
