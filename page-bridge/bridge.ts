@@ -9,6 +9,7 @@ import { createGateway } from './gateway/gateway.ts';
 import { routeFanslyAnswers } from './gateway/routes.ts';
 import { createSendToHost } from './host-messages.ts';
 import { createPurchaseAlerts } from './purchases/alerts.ts';
+import { createTellBuyer } from './purchases/buyer.ts';
 import { createHeaderBalance } from './purchases/header-balance.ts';
 import { createNotificationsRead } from './purchases/notifications-read.ts';
 import { createToastReader } from './purchases/toasts.ts';
@@ -62,6 +63,8 @@ export function startBridge(context: PageContext): void {
   shell.on('dovra:purchase-probe', () => {
     void notifications.pollFanslyPurchaseNotifications({ force: true });
   });
+  const tellBuyer = createTellBuyer({ ...context, identities });
+  shell.on('dovra:purchase-buyer', (purchase) => void tellBuyer(purchase));
   // Never a reason for a request: the shell would catch its headers, and send them again.
   shell.on('dovra-fansly-api-headers', (headers) => gateway.rememberFanslyApiHeaders(headers));
   shell.on(SNAPSHOT_REQUEST, snapshot);

@@ -12,7 +12,7 @@ import type { CreatorDirectory } from '../service/creators.ts';
 import type { ServiceClient } from '../service/client.ts';
 import type { MainWindow } from '../window/main-window.ts';
 import type { MaySeeCreator } from '../window/may-see.ts';
-import { createAnnouncedSales, type SaleReport } from './announced-sales.ts';
+import { createAnnouncedSales, type AnnouncedSale, type SaleReport } from './announced-sales.ts';
 import { createBookings } from './booking.ts';
 import { normalizePurchaseAlert, purchaseAmountLabel } from './purchase-alert.ts';
 
@@ -38,6 +38,8 @@ interface AlertOptions {
   service: Pick<ServiceClient, 'post'>;
   creators: Pick<CreatorDirectory, 'getCreatorById'>;
   maySeeCreator: MaySeeCreator;
+  /** Has the fan looked up in whose chat this was bought. What is found comes back as another report of it. */
+  findBuyer: (purchase: PurchaseAlert) => void;
   clock: Clock;
   log: WriteRuntimeLog;
 }
@@ -56,7 +58,14 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
 
   function createWorkspaceSales() {
     const sales = createAnnouncedSales(clock);
-    return { sales, bookings: createBookings({ service, onBooking: sales.remember, clock, log }) };
+    const onNameless = ({ reports }: AnnouncedSale) => {
+      const bought = reports.find(({ alert }) => alert.chatGroupId);
+      if (bought) options.findBuyer(bought.alert);
+    };
+    return {
+      sales,
+      bookings: createBookings({ service, onNameless, onBooking: sales.remember, clock, log }),
+    };
   }
 
   function handlePurchaseAlert(input: FanslyRecord, source: string) {

@@ -82,7 +82,6 @@ export function createAnnouncedSales(clock: Pick<Clock, 'millis'>): AnnouncedSal
     if (report.mayBeOld && ofCreator(report).some((other) => isEqualSale(other, report))) return nothing;
     const sale = known ?? findSameSale(report);
     if (sale) {
-      if (known && !isRecent(known)) return nothing;
       sale.reports.push(report);
       remember(sale, report.alert.fingerprint);
       return { sales: [sale], isNews: false };

@@ -42,6 +42,8 @@ export interface Bookings {
 
 interface BookingOptions {
   service: Pick<ServiceClient, 'post'>;
+  /** Hears of a sale of which nobody has told who paid. */
+  onNameless: (sale: AnnouncedSale) => void;
   /** The service reports a booked sale back under its hash. */
   onBooking: (sale: AnnouncedSale, sourceHash: string) => void;
   clock: Clock;
@@ -53,7 +55,7 @@ interface Waiting {
   work: () => Promise<void>;
 }
 
-export function createBookings({ service, onBooking, clock, log }: BookingOptions): Bookings {
+export function createBookings({ service, onNameless, onBooking, clock, log }: BookingOptions): Bookings {
   /** The hash of each booked sale; empty where the service has it from somebody else. */
   const booked = new Map<AnnouncedSale, string>();
   const waiting = new Map<AnnouncedSale, Waiting>();
@@ -76,8 +78,9 @@ export function createBookings({ service, onBooking, clock, log }: BookingOption
   function book(sale: AnnouncedSale, session: string) {
     if (isDone(sale) || waiting.has(sale)) return;
     later(sale, GATHERING_MS, async () => {
-      const purchase = isDone(sale) ? null : purchaseImport(sale.reports);
-      if (!purchase) return;
+      if (isDone(sale)) return;
+      const purchase = purchaseImport(sale.reports);
+      if (!purchase) return onNameless(sale);
       const replacesHash = booked.get(sale);
       const sourceHash = unusedHash(purchase.sourceHash);
       booked.set(sale, sourceHash);

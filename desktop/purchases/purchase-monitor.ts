@@ -10,10 +10,12 @@ import type { FanslySite } from '../../shared/fansly/site.ts';
 import { LOAD_ABORTED, type HiddenPage } from '../platform/platform.ts';
 import type { SyncCreatorEntry } from '../service/creators.ts';
 import { showsSignIn } from './sign-in-page.ts';
-import type { WindowPages } from './window-pages.ts';
+import { ANSWER_MS, type WindowPages } from './window-pages.ts';
 
 const REFRESH_INTERVAL_MS = 30_000;
 const RELOAD_DELAY_MS = 5_000;
+/** A load that takes longer has got stuck. */
+const LOAD_MS = 60_000;
 
 export interface PurchaseMonitor {
   /** Watches every creator, and those who are added later within 30 seconds. */
@@ -144,7 +146,7 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
 
   function load(monitor: Monitor) {
     monitor.page
-      .load(monitorUrl)
+      .load(monitorUrl, { timeoutMs: LOAD_MS })
       .catch((error: Error) => scheduleReload(monitor, error.message || 'monitor_load_failed'));
   }
 
@@ -161,6 +163,10 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
     const { page, creatorId } = monitor;
     if (!page.alive || monitor.isInspecting) return;
     monitor.isInspecting = true;
+    const patience = clock.after(ANSWER_MS, () => {
+      log(`Purchase monitor hangs creator ${creatorId}`);
+      void disposeMonitor(monitor).then(reconcile);
+    });
     try {
       monitor.showsSignIn = await showsSignIn(page);
       if (!monitor.showsSignIn) return;
@@ -174,6 +180,7 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
     } catch (error) {
       log(`Purchase monitor session inspection failed creator ${creatorId}: ${(error as Error).message}`);
     } finally {
+      patience.cancel();
       monitor.isInspecting = false;
     }
   }

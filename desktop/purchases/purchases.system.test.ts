@@ -103,6 +103,29 @@ test('equal sales a minute apart are two, also when only toasts tell of them', a
   }
 }, 240_000);
 
+test('a sale that happens while the only page reloads reaches its buyer too, and an equal one after it', async () => {
+  const { site, creators, onlyEmbedded, embedded, alerts, service } = await startWatched({ creators: 1 });
+  const [ada] = creators as [AppCreator];
+  const sam = site.world.addFan({ username: 'sam' });
+  site.world.openChat(ada.fansly, sam);
+  await onlyEmbedded();
+  const spent = () =>
+    service.db.all(
+      'SELECT platform_fan_id AS id, total_spend_cents AS cents FROM fans WHERE total_spend_cents > 0',
+    );
+  const sell = () => site.sell({ creator: ada.fansly, fan: sam, cents: 1_500 });
+
+  const page = embedded(ada);
+  await page.load('about:blank').catch(() => undefined);
+  sell().everywhere();
+  await page.load('https://fansly.com/home');
+  await vi.waitFor(() => expect(spent()).toEqual([{ id: sam.id, cents: 1_500 }]), patient);
+  await new Promise((resolve) => setTimeout(resolve, 10_000));
+  sell().toast();
+  await vi.waitFor(() => expect(spent()).toEqual([{ id: sam.id, cents: 3_000 }]), patient);
+  expect(await alerts()).toHaveLength(2);
+}, 240_000);
+
 test('what the watch notices sets the sync going, and income that nobody announced is announced', async () => {
   const { site, service, creators, window, alerts } = await startWatched({ creators: 1 });
   const [{ id, fansly }] = creators as [AppCreator];

@@ -191,6 +191,22 @@ it('names a sale that only a toast told of by Fansly’s number, once that comes
   ]);
 });
 
+it('has a page look up the buyer of a sale that nobody saw happen', async () => {
+  const { embedded, alerts, bookings, clock } = await startWatch();
+  fanslyTells(embedded, { message: sale(1) });
+  await clock.pass(1_000);
+  const { channel, payload } = embedded.sent.at(-1)!;
+  expect([channel, bookings.length]).toEqual(['dovra:purchase-buyer', 0]);
+  await clock.pass(60_000);
+  const buyer = { buyer: 'Sam', chatAccountId: '123456789', chatHandle: '@sam', chatIdentityVerified: true };
+  embedded.sends('dovra:purchase-detected', { ...(payload as object), ...buyer });
+  await clock.pass(1_000);
+  expect(alerts()).toHaveLength(1);
+  expect(bookings).toMatchObject([
+    { sourceHash: `fansly:${sale(1).id}`, fanslyMediaId: '8', fan: { platformFanId: '123456789' } },
+  ]);
+});
+
 it('leaves nothing of one workspace to the next, whose creators go by the same ids', async () => {
   const creators = [ada];
   const { window, windows, embedded, alerts, bookings, sessions, clock, platform } = await startWatch({
@@ -295,6 +311,33 @@ it('watches a creator in the window’s page, and in a hidden one while that is 
   }
 });
 
+it('watches a creator in a hidden page while the window’s doesn’t load or answer', async () => {
+  const { window, embedded, monitors, clock } = await startWatch();
+  window.sends('sync:authenticated');
+  await embedded.load(home);
+  await clock.pass(10_000);
+  expect(monitors()).toHaveLength(0);
+
+  // A load that began and doesn't end.
+  embedded.navigate(home);
+  await clock.pass(19_000);
+  expect(monitors()).toHaveLength(0);
+  await clock.pass(2_000);
+  expect(monitors()).toHaveLength(1);
+  await embedded.load(home);
+  await clock.pass(5_000);
+  expect(monitors()).toHaveLength(0);
+
+  let answer = (_asksForSignIn: boolean) => {};
+  embedded.onRun = () => new Promise((resolve) => (answer = resolve));
+  await clock.pass(45_000);
+  expect(monitors()).toHaveLength(1);
+  embedded.onRun = () => false;
+  answer(false);
+  await clock.pass(5_000);
+  expect(monitors()).toHaveLength(0);
+});
+
 it('watches each creator without a page in the window while somebody is signed in', async () => {
   const { window, monitors, clock, health, platform } = await startWatch({ isShown: false });
   expect(monitors()).toHaveLength(0);
@@ -308,8 +351,13 @@ it('watches each creator without a page in the window while somebody is signed i
   expect(monitors()).toEqual([monitor]);
   monitor!.emit('crashed', { reason: 'killed' });
   await clock.pass(0);
+  const [second] = monitors();
   expect(monitors()).toHaveLength(1);
-  expect(monitors()).not.toEqual([monitor]);
+  expect(second).not.toBe(monitor);
+  second!.onRun = () => new Promise(() => {});
+  await clock.pass(45_000);
+  expect(monitors()).toHaveLength(1);
+  expect(monitors()).not.toEqual([second]);
 
   window.sends('sync:signed-out');
   await clock.pass(60_000);
@@ -341,7 +389,7 @@ it('leads a page that stands on a sign-in back to the notifications', async () =
   expect(load).not.toHaveBeenCalled();
   run.mockResolvedValue(false);
   await clock.pass(60_000);
-  expect(load).toHaveBeenCalledExactlyOnceWith('https://fansly.com/notifications');
+  expect(load.mock.calls.map(([url]) => url)).toEqual(['https://fansly.com/notifications']);
 });
 
 it('loads a page again until it is there, one load at a time', async () => {

@@ -5,11 +5,12 @@
  */
 import { z } from 'zod';
 import type { Clock } from '../../shared/clock.ts';
+import type { PurchaseAlert } from '../../shared/desktop-bridge.ts';
 import { interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
 import { UNKNOWN_BUYER } from '../../shared/fansly/purchase-text.ts';
 import type { FanslySite } from '../../shared/fansly/site.ts';
 import { creatorIdFromWebContents, desktopSize, type HiddenViews } from '../browser-view-lifecycle.ts';
-import type { PageChannels } from '../fansly/page-channels.ts';
+import { tellPage, type PageChannels } from '../fansly/page-channels.ts';
 import type { SessionHealth } from '../fansly/session-health.ts';
 import type { Platform } from '../platform/platform.ts';
 import type { WriteRuntimeLog } from '../runtime/log.ts';
@@ -60,7 +61,7 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
   const { platform, env, site, channels, pageChannels, mainWindow, views, creators, clock, log } = options;
   const { sessionHealth, sync, readIncome } = options;
   const maxBytes = Number(env.DOVRA_INTERCEPTOR_MAX_BODY_BYTES);
-  const alerts = createPurchaseAlerts({ ...options, desktop: platform.desktop });
+  const alerts = createPurchaseAlerts({ ...options, desktop: platform.desktop, findBuyer });
   const { handlePurchaseAlert } = alerts;
   let capture: NetworkInterceptor | null = null;
   let monitor: PurchaseMonitor | null = null;
@@ -95,6 +96,15 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
     void endWatch();
     start();
   });
+
+  /** Any page of the creator can ask, also one that still loads. */
+  function findBuyer({ amountCents, ...purchase }: PurchaseAlert) {
+    const pages = platform.pages().filter((page) => creatorIdFromWebContents(page) === purchase.creatorId);
+    const embedded = pages.find(({ kind }) => kind === 'embedded');
+    for (const page of embedded ? [embedded] : pages) {
+      tellPage(page, 'dovra:purchase-buyer', { ...purchase, amountCents, amount: amountCents / 100 });
+    }
+  }
 
   const createMonitor = () =>
     createPurchaseMonitor({

@@ -35,6 +35,7 @@ async function play(seed: number) {
     },
     creators: { getCreatorById: (id) => ({ id }) as SyncCreatorEntry },
     maySeeCreator: async () => true,
+    findBuyer: () => undefined,
     clock,
     log: () => undefined,
   });

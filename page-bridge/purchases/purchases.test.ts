@@ -6,6 +6,7 @@ import type { PagePurchaseSignal } from '../../shared/fansly/purchase-text.ts';
 import type { PageHost } from '../../shared/page-host.ts';
 import { layOutPage } from '../testing/laid-out-page.ts';
 import { createPurchaseAlerts, type DetectedPurchase } from './alerts.ts';
+import { createTellBuyer } from './buyer.ts';
 import { createHeaderBalance } from './header-balance.ts';
 import { createNotificationsRead } from './notifications-read.ts';
 import { createToastReader } from './toasts.ts';
@@ -225,6 +226,26 @@ describe('a report', () => {
     rememberPurchaseAlert(sale);
     expect(sent).toHaveLength(1);
   });
+});
+
+it('tells the buyer of a purchase by its chat, and nobody where Fansly names none', async () => {
+  const sent: unknown[] = [];
+  const fan = { groupId: '501', accountId: '100000001', handle: '@sam', displayName: 'Sam', avatarUrl: '' };
+  const tellBuyer = createTellBuyer({
+    window,
+    document,
+    shell: { send: (_channel, signal) => void sent.push(signal) } as PageHost,
+    identities: {
+      get: () => ({ ...fan, verified: true }),
+      fetchMessagingPartnerAccountId: async (groupId) => (groupId === '501' ? fan.accountId : ''),
+    },
+  });
+  for (const chatGroupId of ['501', '502']) {
+    await tellBuyer({ fingerprint: `fansly:${chatGroupId}`, buyer: 'En kund', chatGroupId });
+  }
+  expect(sent).toMatchObject([
+    { fingerprint: 'fansly:501', buyer: 'Sam', chatAccountId: fan.accountId, chatIdentityVerified: true },
+  ]);
 });
 
 it('has Fansly tell its notifications every minute, and sooner only when asked after half of one', async () => {

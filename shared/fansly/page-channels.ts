@@ -8,7 +8,7 @@ import type {
   OndiSendRequest,
   OndiSyncRequest,
 } from '../desktop-bridge.ts';
-import type { PagePurchaseSignal } from './purchase-text.ts';
+import type { PagePurchaseSignal, PurchaseSignal } from './purchase-text.ts';
 
 /**
  * The jobs that the shell has done in a page. It sends the job's fields and a `__requestId` on `request`; the page
@@ -52,6 +52,8 @@ export interface PagePushes {
   'dovra-fansly-api-headers': Readonly<Record<string, string>>;
   /** Fansly has announced something that the shell could not read itself. */
   'dovra:purchase-probe': void;
+  /** Nobody has told who paid for this. The page reports it again with the fan of its chat. */
+  'dovra:purchase-buyer': PurchaseSignal & { chatGroupId: string };
 }
 
 /** A page tells the shell, and nothing comes back. */
