@@ -46,16 +46,6 @@ async function startWatched(options: Parameters<typeof startAppOnFansly>[0]) {
   };
 }
 
-/** That many sales are there, and no more follow. */
-async function expectSales(count: number, ...lists: (() => unknown)[]) {
-  const expectCount = async () => {
-    for (const list of lists) expect(await list()).toHaveLength(count);
-  };
-  await vi.waitFor(expectCount, patient);
-  await settle();
-  await expectCount();
-}
-
 /** Long enough for what comes late: the page's toasts and balances, the booking and its way back to the window. */
 const settle = () => new Promise((resolve) => setTimeout(resolve, 5_000));
 
@@ -76,7 +66,7 @@ test('a sale that is told in every way is announced and booked once, and an equa
   const sell = (message?: Message) =>
     site.sell({ creator: ada.fansly, fan: sam, cents: 1_500, message }).everywhere();
   sell(offer);
-  await expectSales(1, alerts, bookings);
+  await settle();
   expect(await alerts()).toMatchObject([{ creatorId: ada.id, amountCents: 1_500 }]);
   expect(bookings()).toEqual([{ amount_cents: 1_500 }]);
 
@@ -88,7 +78,8 @@ test('a sale that is told in every way is announced and booked once, and an equa
   ]);
 
   sell(other);
-  await expectSales(2, alerts);
+  await settle();
+  expect(await alerts()).toHaveLength(2);
 }, 240_000);
 
 test('equal sales a minute apart are two, also when only toasts tell of them', async () => {
@@ -98,7 +89,9 @@ test('equal sales a minute apart are two, also when only toasts tell of them', a
   await onlyEmbedded();
   for (const sales of [1, 2]) {
     site.sell({ creator: ada.fansly, fan: sam, cents: 1_500 }).toast();
-    await expectSales(sales, alerts, bookings);
+    await settle();
+    expect(await alerts()).toHaveLength(sales);
+    expect(bookings()).toHaveLength(sales);
     if (sales === 1) await new Promise((resolve) => setTimeout(resolve, 55_000));
   }
 }, 240_000);
@@ -125,6 +118,47 @@ test('a sale that happens while the only page reloads reaches its buyer too, and
   await vi.waitFor(() => expect(spent()).toEqual([{ id: sam.id, cents: 3_000 }]), patient);
   expect(await alerts()).toHaveLength(2);
 }, 240_000);
+
+test('agencies that take turns on one machine, in the middle of a round, hear nothing of each other', async () => {
+  const { site, service, creators, owner, window, platform, alerts } = await startWatched({ creators: 1 });
+  const [ada] = creators as [AppCreator];
+  const sam = site.world.addFan({ username: 'sam' });
+  const sell = () => site.sell({ creator: ada.fansly, fan: sam, cents: 7_700 }).everywhere();
+  const hidden = () => platform.pages().filter(({ kind }) => kind === 'hidden');
+  const reload = (session: string) =>
+    window.run(`void (document.cookie = 'crm_session=${session}; path=/', location.reload())`);
+  const signIn = async (token: string) => {
+    await reload(token);
+    await vi.waitFor(async () => {
+      expect(
+        await window.run(`fetch('/api/auth/me').then((a) => a.json()).then((b) => b.authenticated)`),
+      ).toBe(true);
+      expect(hidden().length).toBeGreaterThan(0);
+    }, patient);
+    await window.run(noteAlerts);
+  };
+
+  void window.run('void crmDesktop.requestCreatorSync(' + ada.id + ')');
+  await vi.waitFor(() => expect(hidden().length).toBeGreaterThan(0), patient);
+  await reload('');
+  await vi.waitFor(
+    () => expect(platform.pages().filter(({ kind }) => kind !== 'window')).toEqual([]),
+    patient,
+  );
+  await settle();
+  expect(hidden()).toEqual([]);
+
+  await signIn(service.owner().token);
+  sell();
+  await settle();
+  expect(await alerts()).toEqual([]);
+  expect(await window.run('crmDesktop.getFanslySessionHealth()')).toMatchObject({ sessions: [] });
+
+  await signIn(owner.token);
+  await settle();
+  sell();
+  await vi.waitFor(async () => expect(await alerts()).toMatchObject([{ creatorId: ada.id }]), patient);
+}, 300_000);
 
 test('what the watch notices sets the sync going, and income that nobody announced is announced', async () => {
   const { site, service, creators, window, alerts } = await startWatched({ creators: 1 });
