@@ -46,7 +46,8 @@ export function createDashboardRoutes(deps: {
         params,
       ),
       revenueEvents: db.all(
-        `SELECT id, creator_id, fan_id, event_type AS eventType, amount_cents, currency, source_hash, raw_payload, created_at
+        `SELECT id, creator_id, fan_id, event_type AS eventType, amount_cents, currency, source_hash,
+                ${reportWithoutPictures} AS raw_payload, created_at
          FROM revenue_events WHERE creator_id IN (SELECT value FROM json_each(@creators))
            AND created_at >= @monthStart AND created_at < @monthEnd ORDER BY created_at`,
         params,
@@ -102,3 +103,7 @@ function wholeNumber(value: unknown): number | null {
   const number = Number(queryText(value) || NaN);
   return Number.isFinite(number) ? Math.trunc(number) : null;
 }
+
+/** What was reported of a sale. The pictures of the media that were sold would make megabytes of a month's sales. */
+const reportWithoutPictures = `CASE WHEN LENGTH(raw_payload) > 4000 AND json_valid(raw_payload)
+  THEN json_remove(raw_payload, '$.mediaItems', '$.mediaThumbnailUrl') ELSE raw_payload END`;

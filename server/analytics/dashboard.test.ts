@@ -308,3 +308,21 @@ test('a month of the ledger: the window rolls over the year, and out-of-range va
     });
   }
 });
+
+test('a month of the ledger names the buyers, without the pictures of what they bought', async () => {
+  const creatorId = service.creator(owner.agencyId);
+  const picture = `data:image/jpeg;base64,${'A'.repeat(9_000)}`;
+  const fan = { platformFanId: '77', displayName: 'Lark' };
+  const reports = [{ fan, mediaThumbnailUrl: picture, mediaItems: [{ thumbnailUrl: picture }] }, { fan }];
+  for (const [index, report] of reports.entries()) {
+    service.db.run(
+      "INSERT INTO revenue_events (creator_id, event_type, source_hash, raw_payload, created_at) VALUES (?, 'media', ?, ?, ?)",
+      [creatorId, `picture:${index}`, JSON.stringify(report), '2026-02-03T10:00:00.000Z'],
+    );
+  }
+  const { body } = await owner.get(`/api/revenue/history?creatorId=${creatorId}&year=2026&month=2`);
+  expect(body.revenueEvents.map((event: { raw_payload: string }) => JSON.parse(event.raw_payload))).toEqual([
+    { fan },
+    { fan },
+  ]);
+});

@@ -83,6 +83,28 @@ const pages: Route = ({ path }) => {
   };
 };
 
+test('a vault that Fansly gave in part is stored, and the picker says so', async () => {
+  const { app } = openWindow(
+    {
+      'POST /api/vault/sync': ({ body }) => ({ body: { ok: true, items: body.items, albums: body.albums } }),
+    },
+    {
+      syncFanslyVault: async () => ({
+        ok: true,
+        items: [row(1)],
+        albums: [album('All')],
+        error: 'vault_incomplete',
+      }),
+    },
+  );
+  const library = createVaultLibrary(app, 7);
+  await library.syncVaultFromFansly();
+  expect(library.state.getState()).toMatchObject({
+    items: [row(1)],
+    status: { key: 'scriptVaultIncomplete', count: 1 },
+  });
+});
+
 test('the picker opens on the stored vault, and a failed sync takes nothing away', async () => {
   const syncFanslyVault = vi.fn<NonNullable<DesktopBridge['syncFanslyVault']>>();
   const { app, sent, requests } = openWindow({ 'GET /api/vault': pages }, { syncFanslyVault });
