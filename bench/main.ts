@@ -5,6 +5,7 @@ import { benchAgent, startAgentModel } from './agent.ts';
 import { bigAgency, createAgency, smallAgency } from './agency.ts';
 import { benchAnalytics } from './analytics.ts';
 import { serveBareRoute } from './bare-route.ts';
+import { benchChatting } from './chatting.ts';
 import { benchCloud } from './cloud.ts';
 import { benchSales } from './sales.ts';
 import { type Bench, benchCore, benchStart } from './core.ts';
@@ -37,6 +38,7 @@ const groups: Record<string, (bench: Bench) => Promise<Result[]>> = {
   monitors: benchMonitors,
   workspace: benchWorkspace,
   rounds: benchRounds,
+  chatting: benchChatting,
 };
 
 if (process.argv[2] === 'serve-bare-route') serveBareRoute(process.argv[3]!);

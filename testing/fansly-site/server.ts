@@ -3,7 +3,6 @@ import { createServer, type Server } from 'node:https';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { plainIcon } from '../../desktop/platform/chromium/plain-icon.ts';
 import { answerApi } from './api/api.ts';
 import type { Certificate } from './certificate.ts';
 import type { AnswerFault, Faults } from './faults.ts';
@@ -19,13 +18,12 @@ interface ServerOptions {
   certificate: Certificate;
   webOrigin: string;
   apiHost: string;
-  picturePixels: number;
+  picture: Buffer;
 }
 
 export async function serveSite(options: ServerOptions): Promise<{ server: Server; port: number }> {
-  const { world, log, faults, pages, webOrigin, apiHost } = options;
+  const { world, log, faults, pages, webOrigin, apiHost, picture } = options;
   const webHost = new URL(webOrigin).host;
-  const picture = plainIcon(options.picturePixels, [0x66, 0x88, 0xbb]);
 
   async function handle(request: IncomingMessage, response: ServerResponse) {
     const url = new URL(request.url ?? '/', `https://${request.headers.host}`);

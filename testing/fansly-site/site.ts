@@ -15,6 +15,7 @@ import { makeCertificate } from './certificate.ts';
 import { type Look, plainLook } from './creator.ts';
 import { Faults } from './faults.ts';
 import { fetchFrom } from './fetch.ts';
+import { noise, plainPicture } from './pictures.ts';
 import { Pages } from './pages.ts';
 import { RequestLog } from './request-log.ts';
 import { type Sale, type SaleOptions, createSale } from './sale.ts';
@@ -42,12 +43,15 @@ interface SiteOptions {
   look?: Partial<Look>;
   /** How wide and high each picture is. */
   picturePixels?: number;
+  /** Whether pictures are as hard to compress as photos. */
+  photos?: boolean;
 }
 
 export async function startFanslySite({
   now,
   look,
   picturePixels = 64,
+  photos = false,
 }: SiteOptions = {}): Promise<FanslyStandIn> {
   const { webOrigin, apiOrigin } = fanslySite;
   const host = new URL(webOrigin).host;
@@ -69,7 +73,7 @@ export async function startFanslySite({
     certificate,
     webOrigin,
     apiHost,
-    picturePixels,
+    picture: (photos ? noise : plainPicture)(picturePixels),
   });
   const sockets = new Sockets(server, pages);
   return {
