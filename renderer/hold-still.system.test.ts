@@ -8,14 +8,14 @@ const names = [...'ABCDEFGHIJKLMNOPQRST'].map((letter) => `Model ${letter}`);
 
 /** What the shell would tell the window. Runs before the page's own scripts. */
 function actAsShell() {
-  const listeners: Record<string, (payload: unknown) => void> = {};
+  const listeners: Record<string, ((payload: unknown) => void)[]> = { sale: [], session: [] };
   const hear = (name: string) => (listener: (payload: unknown) => void) => {
-    listeners[name] = listener;
+    listeners[name]!.push(listener);
     return () => {};
   };
   Object.assign(window, {
     crmDesktop: { onPurchaseAlert: hear('sale'), onFanslySessionState: hear('session') },
-    tellWindow: (name: string, payload: unknown) => listeners[name]?.(payload),
+    tellWindow: (name: string, payload: unknown) => listeners[name]!.forEach((listener) => listener(payload)),
   });
 }
 

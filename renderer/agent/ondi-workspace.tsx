@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { useTexts } from '../shell/texts/texts.tsx';
 import { IconMessageChatbot, IconPlayerPause, IconPlayerPlay, IconRefresh } from '../shell/ui/icons.ts';
 import { DesktopPage } from '../shell/ui/page.tsx';
+import { PassingNotice } from '../shell/ui/passing-notice.tsx';
 import { TabBar } from '../shell/ui/tab-bar.tsx';
 import { WorkButton } from '../shell/ui/work-button.tsx';
 import { useAppWindow, useCreators } from '../shell/window-context.tsx';
@@ -126,11 +127,7 @@ function CreatorDesk({ agent, creatorId, tab, setTab, children }: CreatorDeskPro
       {tab === 'playbook' && <Playbook desk={desk} />}
       {tab === 'learning' && <EngineHistory state={state} status={status} now={now} />}
 
-      <div className={styles.toast} role={state.error ? 'alert' : 'status'}>
-        {(state.error || state.success) && (
-          <p data-tone={state.error ? 'bad' : 'good'}>{state.error || state.success}</p>
-        )}
-      </div>
+      <PassingNotice text={state.error || state.success} tone={state.error ? 'bad' : 'good'} />
     </DesktopPage>
   );
 }

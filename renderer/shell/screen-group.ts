@@ -18,8 +18,6 @@ export interface ScreenGroup {
   views: readonly View[];
   /** Lie over every view for as long as somebody is signed in, such as a dialog that opens by itself. */
   overlays?: readonly ComponentType[];
-  /** Pass by in the window's notice line: a short text, while there is something to say. */
-  notices?: readonly ComponentType[];
   /** Takes the place of all views in a browser on another machine's address. */
   BrowserLayout?: ComponentType;
   /** What the service pushes. Only owners are admitted to the channel. */

@@ -45,7 +45,7 @@ export const workspaceScreens: CreateScreenGroup = (app) => {
       },
     ],
     BrowserLayout: lazyScreen(() => import('./cockpit/browser-cockpit-view.tsx'), { cockpit, scripts }),
-    notices: [() => createElement(ScriptSendToast, { toast: desk.sender.toast })],
+    overlays: [() => createElement(ScriptSendToast, { toast: desk.sender.toast })],
     realtime: {
       'fan:update': (fan) => (app.environment.showsShell ? desk.history.hearFan(fan) : cockpit.hearFan(fan)),
     },

@@ -48,6 +48,8 @@ test('the element of an embedded page speaks with its page', async () => {
     patient,
   );
 
+  // Nothing lies before the first page that "Back" could lead to.
+  await vi.waitFor(async () => expect(await app.run('page.run("history.length")')).toBe(1), patient);
   await app.run(`page.load("${url('page', '/other')}")`);
   await vi.waitFor(
     async () => expect(await app.run('[page.url, page.pageTitle]')).toEqual([url('page', '/other'), 'Other']),

@@ -1,4 +1,4 @@
-import { Suspense, useDeferredValue, useEffect, useMemo } from 'react';
+import { Suspense, useDeferredValue, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { viewsOf, type ScreenGroup } from '../screen-group.ts';
 import { isOwner } from '../state/session.ts';
@@ -9,13 +9,14 @@ import { openView } from './access.ts';
 import styles from './desktop-shell-view.module.css';
 import { NoticeLine } from './notice-line.tsx';
 import { Rail } from './rail.tsx';
+import { NoticePlace } from '../ui/passing-notice.tsx';
 import { ScreenLoading } from '../ui/screen-loading.tsx';
 import { WelcomeTour } from './welcome-tour.tsx';
 
 /** The signed-in window: the rail, the current view's screen, and what lies over them. */
 export default function DesktopShellView({ groups }: { groups: readonly ScreenGroup[] }) {
   const views = useMemo(() => viewsOf(groups), [groups]);
-  const passing = useMemo(() => groups.flatMap(({ notices = [] }) => notices), [groups]);
+  const [noticePlace, setNoticePlace] = useState<HTMLElement | null>(null);
   const { navigation, workspace } = useAppWindow();
   const { say } = useTexts();
   const { agency } = useAuth();
@@ -32,37 +33,39 @@ export default function DesktopShellView({ groups }: { groups: readonly ScreenGr
   // behind one up for a third of a second, at every start.
   const shown = useDeferredValue(current);
   return (
-    <div className={styles.shell}>
-      <Rail views={views} current={current} />
-      <main className={styles.work} tabIndex={-1}>
-        <NoticeLine passing={passing} />
-        {creators.status === 'failed' && (
-          <LoadFailure flush onRetry={() => workspace.loadCreators()}>
-            {say('Your creators could not be loaded.', 'Modellerna kunde inte laddas.')}
-          </LoadFailure>
+    <NoticePlace value={noticePlace}>
+      <div className={styles.shell}>
+        <Rail views={views} current={current} />
+        <main className={styles.work} tabIndex={-1}>
+          <NoticeLine placeRef={setNoticePlace} />
+          {creators.status === 'failed' && (
+            <LoadFailure flush onRetry={() => workspace.loadCreators()}>
+              {say('Your creators could not be loaded.', 'Modellerna kunde inte laddas.')}
+            </LoadFailure>
+          )}
+          {views
+            .filter(({ staysMounted }) => staysMounted)
+            .map(({ id, Screen }) => (
+              <div key={id} className={styles.lasting} inert={shown?.id !== id}>
+                <Suspense>
+                  <Screen />
+                </Suspense>
+              </div>
+            ))}
+          {!shown && <ScreenLoading />}
+          {shown && !shown.staysMounted && <shown.Screen key={shown.id} />}
+        </main>
+        {creators.status === 'ready' && (
+          <WelcomeTour view={current?.id} firstCreatorRequired={creators.kept.length === 0} />
         )}
-        {views
-          .filter(({ staysMounted }) => staysMounted)
-          .map(({ id, Screen }) => (
-            <div key={id} className={styles.lasting} inert={shown?.id !== id}>
-              <Suspense>
-                <Screen />
-              </Suspense>
-            </div>
+        {groups
+          .flatMap(({ overlays = [] }) => overlays)
+          .map((Overlay, index) => (
+            <Suspense key={index}>
+              <Overlay />
+            </Suspense>
           ))}
-        {!shown && <ScreenLoading />}
-        {shown && !shown.staysMounted && <shown.Screen key={shown.id} />}
-      </main>
-      {creators.status === 'ready' && (
-        <WelcomeTour view={current?.id} firstCreatorRequired={creators.kept.length === 0} />
-      )}
-      {groups
-        .flatMap(({ overlays = [] }) => overlays)
-        .map((Overlay, index) => (
-          <Suspense key={index}>
-            <Overlay />
-          </Suspense>
-        ))}
-    </div>
+      </div>
+    </NoticePlace>
   );
 }

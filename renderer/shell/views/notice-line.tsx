@@ -1,4 +1,4 @@
-import { Suspense, type ComponentType } from 'react';
+import type { Ref } from 'react';
 import { useStore } from 'zustand';
 import { useTexts } from '../texts/texts.tsx';
 import { DesktopUpdatePanel } from '../updates/update-panel.tsx';
@@ -11,7 +11,7 @@ import { SessionNotice } from './session-notice.tsx';
  * Where the window speaks up by itself. The line is always there, so that nothing that comes or goes in it ever moves
  * or covers what somebody is about to click. What needs the user stands on the left, what only passes on the right.
  */
-export function NoticeLine({ passing }: { passing: readonly ComponentType[] }) {
+export function NoticeLine({ placeRef }: { placeRef: Ref<HTMLDivElement> }) {
   const { notices, serviceEnd } = useAppWindow();
   const serviceEnded = useStore(serviceEnd, ({ ended }) => ended);
   const sessionsEnded = useStore(notices.state, ({ sessions }) => sessions.length > 0);
@@ -26,12 +26,7 @@ export function NoticeLine({ passing }: { passing: readonly ComponentType[] }) {
           <DesktopUpdatePanel noticeOnly />
         )}
       </div>
-      <div className={styles.passing}>
-        {passing.map((Notice, index) => (
-          <Suspense key={index}>
-            <Notice />
-          </Suspense>
-        ))}
+      <div ref={placeRef} className={styles.passing}>
         <PurchaseToast />
       </div>
     </div>

@@ -126,7 +126,14 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
           message: 'A script contains media that is not linked to the Fansly Vault.',
           context: { reason: 'missing_vault_media', ...facts },
         });
-        toast.show(texts().t('scriptMissingVaultMedia'));
+        toast.show(
+          mediaItems.length > 0
+            ? texts().t('scriptMissingVaultMedia')
+            : texts().say(
+                'This script has a price but no media. Select the media to sell, or set the price to 0.',
+                'Det här scriptet har ett pris men ingen media. Välj median som ska säljas eller sätt priset till 0.',
+              ),
+        );
         return false;
       }
       if (!isSameChat(chat, front.getState().chat)) {
