@@ -38,11 +38,16 @@ export function answerSyncRequests(
       creators: await onlySeen(creators, maySeeCreator),
     };
   });
+  let isSignedIn = false;
   channels.listen('sync:signed-out', nothing, () => {
+    // A window that was never signed in says so as well.
+    if (!isSignedIn) return;
+    isSignedIn = false;
     sync.leaveWorkspace();
     creators.leaveWorkspace();
   });
   channels.listen('sync:authenticated', nothing, () => {
+    isSignedIn = true;
     creators.enterWorkspace();
     sync.enterWorkspace();
     // The sales agent needs them before the sync has had its turn.
