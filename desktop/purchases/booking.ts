@@ -15,8 +15,8 @@ export interface PurchaseImport {
   currency: string;
   /** The same sale never counts twice under one hash. */
   sourceHash: string;
-  /** The hash under which it was booked before Fansly's number of it was known. */
-  replacesHash?: string;
+  /** What stands for the hash as long as only toasts have told of the sale. */
+  toastHash: string;
   /** Only a page that had just loaded told of it, so it may be one that was booked in an earlier run. */
   mayBeOld: boolean;
   rawText: string;
@@ -27,7 +27,8 @@ export interface PurchaseImport {
 
 /** All that tells of a sale arrives within moments: one part knows the buyer, another the media. */
 const GATHERING_MS = 1_000;
-const TOAST_HASH = 'fansly-toast:';
+/** Longer than any report is late. */
+const MEMORY_MS = 24 * 60 * 60_000;
 /** When a booking that has failed is tried again. */
 const RETRIES_MS = [2_000, 10_000, 60_000, 5 * 60_000];
 
@@ -57,7 +58,8 @@ interface Waiting {
 
 export function createBookings({ service, onNameless, onBooking, clock, log }: BookingOptions): Bookings {
   /** The hash of each booked sale; empty where the service has it from somebody else. */
-  const booked = new Map<AnnouncedSale, string>();
+  const booked = new WeakMap<AnnouncedSale, string>();
+  const toastHashes = new Map<string, AnnouncedSale>();
   const waiting = new Map<AnnouncedSale, Waiting>();
   let isEnding = false;
 
@@ -69,9 +71,10 @@ export function createBookings({ service, onNameless, onBooking, clock, log }: B
     waiting.set(sale, { timer: clock.after(delayMs, () => void due()), work: due });
   }
 
+  /** Fansly's number of a sale may come after its toast has been booked. */
   const isDone = (sale: AnnouncedSale) => {
     const hash = booked.get(sale);
-    if (!hash?.startsWith(TOAST_HASH)) return hash !== undefined;
+    if (!hash || !toastHashes.has(hash)) return hash !== undefined;
     return !sale.reports.some(({ alert }) => isNumbered(alert));
   };
 
@@ -81,20 +84,23 @@ export function createBookings({ service, onNameless, onBooking, clock, log }: B
       if (isDone(sale)) return;
       const purchase = purchaseImport(sale.reports);
       if (!purchase) return onNameless(sale);
-      const replacesHash = booked.get(sale);
-      const sourceHash = unusedHash(purchase.sourceHash);
+      const toastHash = booked.get(sale) || ownToastHash(sale, purchase.toastHash);
+      const sourceHash = purchase.sourceHash || toastHash;
       booked.set(sale, sourceHash);
       onBooking(sale, sourceHash);
-      await persistPurchaseAlert(sale, { ...purchase, sourceHash, replacesHash }, session);
+      await persistPurchaseAlert(sale, { ...purchase, sourceHash, toastHash }, session);
     });
   }
 
-  /** Equal sales of one minute, of which only toasts told, are numbered. */
-  function unusedHash(hash: string): string {
-    const used = new Set(booked.values());
-    let unused = hash;
-    for (let number = 2; used.has(unused); number += 1) unused = `${hash}:${number}`;
-    return unused;
+  /** Equal sales of one minute are numbered. */
+  function ownToastHash(sale: AnnouncedSale, hash: string): string {
+    for (const [old, { announcedAt }] of toastHashes) {
+      if (clock.millis() - announcedAt > MEMORY_MS) toastHashes.delete(old);
+    }
+    let own = hash;
+    for (let number = 2; (toastHashes.get(own) ?? sale) !== sale; number += 1) own = `${hash}:${number}`;
+    toastHashes.set(own, sale);
+    return own;
   }
 
   async function persistPurchaseAlert(
@@ -140,7 +146,8 @@ function purchaseImport(reports: readonly SaleReport[]): PurchaseImport | null {
     type: best.kind,
     amountCents: best.amountCents,
     currency: best.currency,
-    sourceHash: numbered?.fingerprint ?? hashOfToast(best),
+    sourceHash: numbered?.fingerprint ?? '',
+    toastHash: hashOfToast(detailed[0]!, best),
     mayBeOld: detailed.every(({ mayBeOld }) => mayBeOld),
     rawText: best.rawText,
     createdAt: happenedAt ? new Date(happenedAt).toISOString() : best.detectedAt,
@@ -167,7 +174,10 @@ function fanOf(alert: PurchaseAlert): PurchaseImport['fan'] | null {
  * Where Fansly told no number of its own, what was said stands for it, with the minute: then two machines that see one
  * toast agree.
  */
-function hashOfToast({ creatorId, kind, buyer, amountCents, currency, detectedAt }: PurchaseAlert): string {
+function hashOfToast(
+  { takenAt }: SaleReport,
+  { creatorId, kind, buyer, amountCents, currency }: PurchaseAlert,
+) {
   const facts = [creatorId, kind, buyerKey(buyer), amountCents, currency].join(':');
-  return `${TOAST_HASH}${purchaseTextHash(facts)}:${detectedAt.slice(0, 16)}`;
+  return `fansly-toast:${purchaseTextHash(facts)}:${new Date(takenAt).toISOString().slice(0, 16)}`;
 }

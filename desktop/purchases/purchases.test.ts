@@ -183,11 +183,14 @@ it('names a sale that only a toast told of by Fansly’s number, once that comes
   await clock.pass(50_000);
   const late = { ...sale(1), createdAt: clock.millis() - 80_000 };
   fanslyTells(embedded, { answer: [notifications, list(late)] });
+  // It doesn't matter that the buyer is known by another name by now.
+  const named = { buyer: 'Sam S', chatAccountId: '123456789', chatIdentityVerified: true };
+  embedded.sends('dovra:purchase-detected', { ...toast(), ...named, fingerprint: `fansly:${late.id}` });
   await clock.pass(1_000);
   expect(alerts()).toHaveLength(1);
   expect(bookings).toMatchObject([
     { fanslyMediaId: '' },
-    { fanslyMediaId: '8', sourceHash: `fansly:${late.id}`, replacesHash: bookings[0]!.sourceHash },
+    { fanslyMediaId: '8', sourceHash: `fansly:${late.id}`, toastHash: bookings[0]!.sourceHash },
   ]);
 });
 

@@ -27,8 +27,8 @@ async function play(seed: number) {
     desktop: { supportsNotices: false, showNotice: () => () => undefined },
     service: {
       async post(_path, body) {
-        const { creatorId, sourceHash, replacesHash } = body as PurchaseImport;
-        booked.delete(`${creatorId} ${replacesHash}`);
+        const { creatorId, sourceHash, toastHash } = body as PurchaseImport;
+        booked.delete(`${creatorId} ${toastHash}`);
         booked.add(`${creatorId} ${sourceHash}`);
         return { ok: true, status: 200, body: {} };
       },

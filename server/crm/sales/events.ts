@@ -61,7 +61,8 @@ function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: stri
   const isPaidMedia = isMedia && reported.amountCents > 0;
 
   const numbered = nameByNumber(db, payload, reported);
-  const repeated = numbered ?? findEvent(db, reported) ?? findOldToast(db, payload, reported);
+  const repeated =
+    numbered ?? findEvent(db, reported) ?? findByToast(db, reported) ?? findOldToast(db, payload, reported);
   if (repeated) addDetails(db, payload, reported, repeated);
   const event = repeated ? reported : withFreeHash(db, reported);
   const joined = !repeated && fan && isPaidMedia ? joinTwin(db, { ...event, fan, payload }, now) : undefined;
@@ -155,8 +156,8 @@ const findEvent = (db: Writer, event: IncomingEvent): EventRow | undefined =>
  */
 function nameByNumber(db: Writer, payload: JsonObject, event: IncomingEvent): EventRow | undefined {
   const { creatorId, platform } = event;
-  const replacedHash = toText(payload.replacesHash);
-  if (!replacedHash || findEvent(db, event)) return undefined;
+  const replacedHash = toText(payload.toastHash);
+  if (!replacedHash || replacedHash === event.sourceHash || findEvent(db, event)) return undefined;
   const change = { creatorId, platform, sourceHash: withFreeHash(db, event).sourceHash, replacedHash };
   const named = db.get<EventRow>(
     `UPDATE events SET source_hash = @sourceHash, media_id = COALESCE(media_id, @vaultItemId)
@@ -164,7 +165,7 @@ function nameByNumber(db: Writer, payload: JsonObject, event: IncomingEvent): Ev
     { ...change, vaultItemId: event.vaultItemId },
   );
   // A purchase that was read from its message meanwhile has a surer name already.
-  if (!named) return findEvent(db, { ...event, sourceHash: replacedHash });
+  if (!named) return findByToast(db, event, replacedHash);
   for (const table of ['revenue_events', 'media_sales']) {
     db.run(
       `UPDATE ${table} SET source_hash = @sourceHash WHERE creator_id = @creatorId AND source_hash = @replacedHash`,
@@ -174,6 +175,20 @@ function nameByNumber(db: Writer, payload: JsonObject, event: IncomingEvent): Ev
   savePayload(db, creatorId, change.sourceHash, (stored) => ({ ...stored, ...payload }));
   return named;
 }
+
+/**
+ * The sale of a toast that was booked under a surer name, perhaps by another machine. `hash` is the toast's.
+ */
+const findByToast = (db: Reader, event: IncomingEvent, hash = event.sourceHash): EventRow | undefined =>
+  hash.startsWith('fansly-toast:')
+    ? db.get<EventRow>(
+        `SELECT e.* FROM events e JOIN revenue_events r ON r.source_hash = e.source_hash
+         WHERE e.creator_id = @creatorId AND e.platform = @platform
+           AND e.created_at BETWEEN date(@createdAt, '-1 day') AND date(@createdAt, '+2 days')
+           AND r.creator_id = e.creator_id AND json_extract(r.raw_payload, '$.toastHash') = @hash`,
+        { ...event, hash },
+      )
+    : undefined;
 
 /** A toast that a page drew again as it loaded, of a sale that was booked by an earlier run of the shell. */
 const findOldToast = (db: Reader, payload: JsonObject, event: IncomingEvent): EventRow | undefined =>
@@ -221,12 +236,18 @@ function addDetails(db: Writer, payload: JsonObject, event: IncomingEvent, store
   const knowsMore = payload.sourceHash && detailNames.some((name) => payload[name]);
   const knowsLess = isVerified(stored.source_hash) && !isVerified(event.sourceHash);
   if (!knowsMore || knowsLess) return;
-  savePayload(db, event.creatorId, stored.source_hash!, ({ receivedAt, liveSourceHash, live }) => ({
-    ...payload,
-    receivedAt,
-    liveSourceHash,
-    live,
-  }));
+  savePayload(
+    db,
+    event.creatorId,
+    stored.source_hash!,
+    ({ receivedAt, liveSourceHash, live, toastHash }) => ({
+      toastHash,
+      ...payload,
+      receivedAt,
+      liveSourceHash,
+      live,
+    }),
+  );
 }
 
 /** One sale for each event, under the event's own hash. */

@@ -45,6 +45,7 @@ export function joinTwin(db: Writer, purchase: Purchase, now: string): EventRow 
   else {
     savePayload(db, purchase.creatorId, twin.source_hash!, (payload) => ({
       ...payload,
+      toastHash: purchase.payload.toastHash,
       liveSourceHash: purchase.sourceHash,
       live: readLive(db, purchase.payload, purchase.createdAt, purchase.fan.id, purchase.vaultItemId),
     }));
@@ -109,6 +110,7 @@ function verifyEvent(db: Writer, event: Candidate, purchase: Purchase, now: stri
   );
   savePayload(db, creatorId, sourceHash, (live) => ({
     ...payload,
+    toastHash: live.toastHash,
     receivedAt: now,
     liveSourceHash: event.source_hash,
     live: readLive(db, live, event.created_at, event.fan_id!, event.media_id),

@@ -300,7 +300,7 @@ test('a sale that its toast told of goes by Fansly’s number from then on, with
     [owner.agencyId, creatorId, fanId, at(-hour)],
   ).id;
   service.db.run('INSERT INTO ppv_offer_media (offer_id, fansly_media_id) VALUES (?, ?)', [offerId, 'm7']);
-  const numbered = { sourceHash: 'fansly:700000000000000001', replacesHash: toast, fanslyMediaId: 'm7' };
+  const numbered = { sourceHash: 'fansly:700000000000000001', toastHash: toast, fanslyMediaId: 'm7' };
   const named = await buy(numbered);
   expect(named).toMatchObject({ inserted: false, mediaSaleInserted: true, ppvAttribution: { offerId } });
   expect((await buy(numbered)).mediaSaleInserted).toBe(false);
@@ -311,7 +311,10 @@ test('a sale that its toast told of goes by Fansly’s number from then on, with
   }
   // The message of the same sale may have been read before its number came.
   await verified('7', { fanslyMediaId: 'm7', mediaItems: [] });
-  await buy({ ...numbered, sourceHash: 'fansly:700000000000000001' });
+  // Bookings are made again, in their order, on books that another machine has saved.
+  for (const again of [{ sourceHash: toast, toastHash: toast }, numbered]) {
+    expect(await buy(again)).toMatchObject({ inserted: false });
+  }
   expect(books()).toEqual(sold(1));
 });
 
