@@ -185,33 +185,24 @@ const isEqualSale = ({ reports }: AnnouncedSale, report: SaleReport): boolean =>
 const isPaidBy = ({ alert, incomes = [alert.amountCents] }: SaleReport, { amountCents }: PurchaseAlert) =>
   incomes.some((income) => income === amountCents || Math.abs(income - amountCents * CREATORS_SHARE) <= 1);
 
-/** One total counts what was paid, and another what is left of it. */
+/** What a total tells beside the known sales. Some count what was paid, and others what is left of it. */
 function newIncomes({ alert }: SaleReport, known: readonly AnnouncedSale[]): number[] {
   const paid = known.reduce((sum, { reports }) => sum + reports[0]!.alert.amountCents, 0);
-  return [0, 1, CREATORS_SHARE].map((share) => alert.amountCents - Math.round(paid * share));
+  return [0, 1, CREATORS_SHARE]
+    .map((share) => alert.amountCents - Math.round(paid * share))
+    .filter((income) => income > 0);
 }
 
 /** Sales that follow each other and add up to an income; null when there are none. */
 function findSum(sales: readonly AnnouncedSale[], income: number): AnnouncedSale[] | null {
   for (let start = 0; start < sales.length; start += 1) {
-    let sums = [{ least: 0, most: 0 }];
-    for (let end = start; end < sales.length && sums.length > 0; end += 1) {
-      sums = sums
-        .flatMap(({ least, most }) =>
-          worthsOf(sales[end]!).map((worth) => ({ least: least + worth.least, most: most + worth.most })),
-        )
-        .filter(({ least }) => least <= income);
-      if (sums.some(({ most }) => most >= income)) return sales.slice(start, end + 1);
+    let [least, most] = [0, 0];
+    for (let end = start; end < sales.length && least <= income; end += 1) {
+      const { alert, incomes = [alert.amountCents] } = sales[end]!.reports[0]!;
+      least += Math.min(...incomes) / MAX_PRICE_FOR_INCOME;
+      most += Math.max(...incomes) / (isVague(alert) ? CREATORS_SHARE : 1);
+      if (least <= income && income <= most) return sales.slice(start, end + 1);
     }
   }
   return null;
-}
-
-/** What a total can rise by a sale. */
-function worthsOf({ reports }: AnnouncedSale) {
-  const { alert, incomes = [alert.amountCents] } = reports[0]!;
-  return incomes.map((cents) => ({
-    least: cents / MAX_PRICE_FOR_INCOME,
-    most: isVague(alert) ? cents / CREATORS_SHARE : cents,
-  }));
 }
