@@ -41,6 +41,27 @@ test('the list of lost Fansly sessions follows each creator’s last state', () 
   expect(updates.reduce(withSession, [])).toEqual([state(7, 'login_required')]);
 });
 
+test('a notice ends when its creator is gone, and a change outruns an older answer', async () => {
+  const lost = (creatorId: number) => ({ creatorId, status: 'login_required' }) as FanslySessionHealth;
+  const answers = [[lost(4)], [lost(4)], [lost(4), lost(7)], []];
+  let report = (_health: FanslySessionHealth) => {};
+  const bridge = {
+    getFanslySessionHealth: async () => ({ ok: true, sessions: answers.shift()! }),
+    onFanslySessionState: (listener: typeof report) => ((report = listener), () => {}),
+  };
+  const { clock, memory } = fakeEnvironment();
+  const notices = createNotices(bridge, clock, createNavigation(memory), vi.fn());
+  notices.start();
+  await settled();
+  notices.refreshSessions();
+  report(lost(7));
+  await settled();
+  expect(notices.state.getState().sessions).toEqual([lost(4), lost(7)]);
+  notices.refreshSessions();
+  await settled();
+  expect(notices.state.getState().sessions).toEqual([]);
+});
+
 test('update checks keep their distance and leave a found update alone', async () => {
   const clock = fakeClock();
   const window = Object.assign(new EventTarget(), { document: new EventTarget() }) as never as Window;
