@@ -112,6 +112,12 @@ test.each(
   expect(classifyConversation('so, a video?', [fan(text), fan('so, a video?')]).riskLevel).toBe('high');
 });
 
+test('no fan can keep the service busy with marks', () => {
+  // Quadratic work would take minutes here.
+  const text = "~'".repeat(500_000);
+  expect(classifyConversation('hi', [fan(text)]).ageRisk).toBe(false);
+});
+
 test('a message that crossed the answer still waits for one', () => {
   const at = (seconds: number) => new Date(1_790_000_000_000 + seconds * 1000).toISOString();
   const chat = (answeredAt: number) => [

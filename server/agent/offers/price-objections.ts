@@ -47,7 +47,7 @@ export function priceObjections(
   };
 }
 
-const number = String.raw`(\d+(?:[.,]\d{1,2})?)`;
+const number = String.raw`(?<!\d)(\d+(?:[.,]\d{1,2})?)`;
 const amount = new RegExp(String.raw`[$€£]\s*${number}|${number}\s*(?:[$€£]|usd\b|dollars?\b)`, 'i');
 
 function budgetOf(text: string): number {
