@@ -1,7 +1,7 @@
 import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
 import type { Book } from '../base/ports.ts';
-import { recordOf, safeJson } from '../base/values.ts';
+import { recordOf, safeJson, toNullableInt } from '../base/values.ts';
 import type { Reader, Store, Value } from '../store/database.ts';
 import { columns } from '../store/schema.ts';
 import { desktopStateTables, linksOf } from './workspace-tables.ts';
@@ -61,7 +61,7 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
   let bookings: {
     creatorId: number;
     work: (creatorId: number) => unknown;
-    eventId: unknown;
+    eventId: number | null;
     isSent: boolean;
   }[] = [];
   /** The agency whose workspace is here. */
@@ -76,10 +76,11 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
     db.exec(
       tables
         .map(
-          ({ name, json }) =>
+          ({ name, key, names }) =>
             note(name, 'INSERT', 'NEW', 'NULL') +
-            note(name, 'UPDATE', 'OLD', json('OLD')) +
-            note(name, 'DELETE', 'OLD', json('OLD')),
+            note(name, 'UPDATE', 'OLD', json('OLD', names)) +
+            // Of a deleted workspace nothing more may stay.
+            note(name, 'DELETE', 'OLD', json('OLD', key)),
         )
         .join(''),
     );
@@ -112,7 +113,7 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
         .all<{ before: string | null; now: string | null }>(
           // Of two notes on a row the sent one is the older.
           `SELECT before, MAX(is_sent),
-             (SELECT ${table.json('own')} FROM ${table.name} own WHERE own.rowid = row_id) AS now
+             (SELECT ${json('own', table.names)} FROM ${table.name} own WHERE own.rowid = row_id) AS now
            FROM own_changes WHERE table_name = ? GROUP BY row_id`,
           [table.name],
         )
@@ -197,7 +198,7 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
       attempt('the books', () => {
         booking.creatorId = idThere(ids, 'creators', booking.creatorId);
         const eventId = eventIdOf(booking.work(booking.creatorId));
-        ids.set(`events ${booking.eventId as number}`, eventId as number);
+        if (eventId) ids.set(`events ${booking.eventId}`, eventId);
         booking.eventId = eventId;
       });
     }
@@ -242,11 +243,14 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
   };
 }
 
-const eventIdOf = (result: unknown): unknown => recordOf(recordOf(result).event).id;
+const eventIdOf = (result: unknown) => toNullableInt(recordOf(recordOf(result).event).id);
 
 /** Times only go forward. */
 const later = (column: string, there: Value, here: Value): Value =>
   column.endsWith('_at') && there !== null && here !== null && there > here ? there : here;
+
+const json = (row: string, names: string[]) =>
+  `json_object(${names.map((column) => `'${column}', ${row}.${column}`).join(', ')})`;
 
 function describe(db: Reader, name: string) {
   const names = columns(db, name);
@@ -260,11 +264,11 @@ function describe(db: Reader, name: string) {
   const isIt = key.map((column) => `${column} = @${column}`).join(' AND ');
   return {
     name,
+    names,
+    key,
     links: linksOf(name),
     changeable,
     isIt,
-    json: (row: string) =>
-      `json_object(${names.map((column) => `'${column}', ${row}.${column}`).join(', ')})`,
     /** Answers the row, or the one there that has a key of it. */
     add: `INSERT INTO ${name} (${own.join(', ')}) VALUES (${own.map((column) => `@${column}`).join(', ')})
       ON CONFLICT DO UPDATE SET ${key[0]} = ${key[0]} RETURNING *`,

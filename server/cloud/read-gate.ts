@@ -69,7 +69,7 @@ export function cloudSnapshotReadGate(deps: GateDeps): RequestHandler {
   };
 }
 
-/** Keeps pulls from overwriting what a request has written before its answer queues the save. */
+/** Keeps loads of another workspace from dropping what a request has written before its answer queues the save. */
 export const holdPullsDuringChanges =
   ({ ties }: { ties: WorkspaceTies }): RequestHandler =>
   (request, response, next) => {

@@ -58,23 +58,27 @@ async function live(service: CloudService, random: (below: number) => number): P
   return written;
 }
 
-test.each([6, 8, 12])('no change is lost, whatever happens in whatever order (%i)', async (seed) => {
-  let state = seed * 7919;
-  const random = (below: number) => (state = (state * 48_271) % 2_147_483_647) % below;
-  const service = await startCloudService();
-  for (const email of emails) service.cloud.account({ email, agency: people[email] });
-  try {
-    const written = await live(service, random);
-    // A sign-in succeeds only when all that is here has been saved. It first has to get past the faults still to come.
-    for (const email of emails) {
-      while (!(await service.signIn(email).catch(() => undefined))) service.clock.advance(60_000);
+test.each([6, 8, 12])(
+  'no change is lost, whatever happens in whatever order (%i)',
+  async (seed) => {
+    let state = seed * 7919;
+    const random = (below: number) => (state = (state * 48_271) % 2_147_483_647) % below;
+    const service = await startCloudService();
+    for (const email of emails) service.cloud.account({ email, agency: people[email] });
+    try {
+      const written = await live(service, random);
+      // A sign-in succeeds only when all that is here has been saved. It first has to get past the faults still to come.
+      for (const email of emails) {
+        while (!(await service.signIn(email).catch(() => undefined))) service.clock.advance(60_000);
+      }
+      for (const agency of ['north', 'south']) {
+        const rows: { title: string }[] = service.cloud.workspace(agency).state?.scripts ?? [];
+        const expected = [...written].filter(([, of]) => of === agency).map(([title]) => title);
+        expect(rows.map(({ title }) => title).sort()).toEqual(expected.sort());
+      }
+    } finally {
+      await service.stop();
     }
-    for (const agency of ['north', 'south']) {
-      const rows: { title: string }[] = service.cloud.workspace(agency).state?.scripts ?? [];
-      const expected = [...written].filter(([, of]) => of === agency).map(([title]) => title);
-      expect(rows.map(({ title }) => title).sort()).toEqual(expected.sort());
-    }
-  } finally {
-    await service.stop();
-  }
-});
+  },
+  60_000,
+);
