@@ -74,21 +74,21 @@ test.each<[name: string, here: string, there: string, question: string, answer: 
   ],
   [
     'one fan met on both',
-    `INSERT INTO fans (id, creator_id, platform_fan_id, handle) VALUES (20, 1, '800', 'sam');
-     INSERT INTO notes (fan_id, body) VALUES (20, 'Here')`,
-    `INSERT INTO fans (id, creator_id, platform_fan_id, display_name) VALUES (30, 1, '800', 'Sam');
-     INSERT INTO notes (fan_id, body) VALUES (30, 'There')`,
+    `INSERT INTO fans (id, creator_id, platform_fan_id, handle) VALUES (920000000, 1, '800', 'sam');
+     INSERT INTO notes (fan_id, body) VALUES (920000000, 'Here')`,
+    `INSERT INTO fans (id, creator_id, platform_fan_id, display_name) VALUES (930000000, 1, '800', 'Sam');
+     INSERT INTO notes (fan_id, body) VALUES (930000000, 'There')`,
     `SELECT f.id, handle, display_name, body FROM fans f JOIN notes n ON n.fan_id = f.id
      WHERE platform_fan_id = '800' ORDER BY body`,
-    ['Here', 'There'].map((body) => ({ id: 30, handle: 'sam', display_name: 'Sam', body })),
+    ['Here', 'There'].map((body) => ({ id: 930000000, handle: 'sam', display_name: 'Sam', body })),
   ],
   [
     'one medium read on both, and a script with it here',
-    `INSERT INTO vault_items (id, creator_id, title, category, fansly_media_id) VALUES (20, 1, 'M', 'All', 'm');
-     UPDATE scripts SET vault_item_id = 20`,
-    "INSERT INTO vault_items (id, creator_id, title, category, fansly_media_id) VALUES (30, 1, 'M', 'All', 'm')",
+    `INSERT INTO vault_items (id, creator_id, title, category, fansly_media_id) VALUES (920000000, 1, 'M', 'All', 'm');
+     UPDATE scripts SET vault_item_id = 920000000`,
+    "INSERT INTO vault_items (id, creator_id, title, category, fansly_media_id) VALUES (930000000, 1, 'M', 'All', 'm')",
     'SELECT v.id, vault_item_id FROM vault_items v, scripts',
-    [{ id: 30, vault_item_id: 30 }],
+    [{ id: 930000000, vault_item_id: 930000000 }],
   ],
   [
     'settings made on both for the first time',
@@ -99,13 +99,13 @@ test.each<[name: string, here: string, there: string, question: string, answer: 
   ],
   [
     'a draft that replaces another here',
-    `INSERT INTO messages (id, creator_id, fan_id, direction, body) VALUES (20, 1, 1, 'inbound', 'Hi');
-     INSERT INTO ai_agent_drafts (id, agency_id, creator_id, fan_id, body, source_message_id) VALUES (20, 3, 1, 1, 'A', 20);
+    `INSERT INTO messages (id, creator_id, fan_id, direction, body) VALUES (920000000, 1, 1, 'inbound', 'Hi');
+     INSERT INTO ai_agent_drafts (id, agency_id, creator_id, fan_id, body, source_message_id) VALUES (920000000, 3, 1, 1, 'A', 920000000);
      DELETE FROM ai_agent_drafts;
-     INSERT INTO ai_agent_drafts (id, agency_id, creator_id, fan_id, body, source_message_id) VALUES (21, 3, 1, 1, 'B', 20)`,
+     INSERT INTO ai_agent_drafts (id, agency_id, creator_id, fan_id, body, source_message_id) VALUES (921000000, 3, 1, 1, 'B', 920000000)`,
     "UPDATE notes SET body = 'There'",
     'SELECT d.id, d.body, n.body AS note FROM ai_agent_drafts d, notes n',
-    [{ id: 21, body: 'B', note: 'There' }],
+    [{ id: 921000000, body: 'B', note: 'There' }],
   ],
 ])('%s', async (_name, changeHere, changeThere, question, answer) => {
   here.db.exec(changeHere);

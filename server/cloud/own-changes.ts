@@ -57,7 +57,11 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
   const tables = ['creators', 'creator_employee_assignments', ...desktopStateTables.map(([, table]) => table)]
     .filter((name, index, all) => !booked.has(name) && all.indexOf(name) === index)
     .map((name) => describe(db, name));
-  const numbered = desktopStateTables.flatMap(([, name]) => (columns(db, name).includes('id') ? [name] : []));
+  /**
+   * Ids only rise, so rows with higher ones than these were added here. It saves a note for each message. `saved` is
+   * where they begin once the save under way is taken.
+   */
+  const firstIds = new Map<string, { own: number; saved: number }>();
   let bookings: {
     creatorId: number;
     work: (creatorId: number) => unknown;
@@ -76,8 +80,8 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
     db.exec(
       tables
         .map(
-          ({ name, key, names }) =>
-            note(name, 'INSERT', 'NEW', 'NULL') +
+          ({ name, key, names, isNumbered }) =>
+            (isNumbered ? '' : note(name, 'INSERT', 'NEW', 'NULL')) +
             note(name, 'UPDATE', 'OLD', json('OLD', names)) +
             // Of a deleted workspace nothing more may stay.
             note(name, 'DELETE', 'OLD', json('OLD', key)),
@@ -97,7 +101,9 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
     // With triggers on them, tables can't be emptied and filled as a whole.
     const events = ['INSERT', 'UPDATE', 'DELETE'];
     db.exec(
-      tables.flatMap(({ name }) => events.map((event) => `DROP TRIGGER own_${name}_${event};`)).join(''),
+      tables
+        .flatMap(({ name }) => events.map((event) => `DROP TRIGGER IF EXISTS own_${name}_${event};`))
+        .join(''),
     );
     try {
       swapIn();
@@ -108,21 +114,25 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
   }
 
   function readChanges(): Change[] {
-    return tables.flatMap((table) =>
-      db
-        .all<{ before: string | null; now: string | null }>(
-          // Of two notes on a row the sent one is the older.
-          `SELECT before, MAX(is_sent),
-             (SELECT ${json('own', table.names)} FROM ${table.name} own WHERE own.rowid = row_id) AS now
-           FROM own_changes WHERE table_name = ? GROUP BY row_id`,
-          [table.name],
-        )
-        .map(({ before, now }) => ({
-          table,
-          before: before === null ? undefined : (safeJson(before) as Row),
-          now: now === null ? undefined : (safeJson(now) as Row),
-        })),
-    );
+    return tables.flatMap((table) => {
+      const now = json('own', table.names);
+      const firstId = firstIds.get(table.name)?.own ?? Infinity;
+      const noted = db.all<{ before: string | null; now: string | null }>(
+        // Of two notes on a row the sent one is the older.
+        `SELECT before, MAX(is_sent), (SELECT ${now} FROM ${table.name} own WHERE own.rowid = row_id) AS now
+         FROM own_changes WHERE table_name = ? AND row_id <= ? GROUP BY row_id`,
+        [table.name, firstId],
+      );
+      const added = db.all<{ now: string }>(
+        `SELECT ${now} AS now FROM ${table.name} own WHERE own.rowid > ?`,
+        [firstId],
+      );
+      return [...noted, ...added.map((row) => ({ ...row, before: null }))].map(({ before, now }) => ({
+        table,
+        before: before === null ? undefined : (safeJson(before) as Row),
+        now: now === null ? undefined : (safeJson(now) as Row),
+      }));
+    });
   }
 
   /** Ids there of the rows that the other device has too, by table and id here. */
@@ -170,8 +180,7 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
       // As good as never: both devices gave out the same id.
       if (there && 'id' in row && there.created_at !== row.created_at) row.id = null;
       there =
-        (same[name] && db.get<Row>(`SELECT * FROM ${name} WHERE ${same[name]}`, row)) ||
-        db.get<Row>(table.add, row);
+        (same[name] && db.get<Row>(`SELECT * FROM ${name} WHERE ${same[name]}`, row)) || add(table, row);
     }
     if (!there) return;
     if ('id' in now) ids.set(`${name} ${now.id as number}`, there.id as number);
@@ -179,6 +188,19 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
     const merged = { ...there };
     for (const column of changed) merged[column] = later(column, there[column]!, row[column]!);
     if (changed.some((column) => merged[column] !== there[column])) db.run(table.change, merged);
+  }
+
+  /** Adds the row, or answers the one there that has a key of it. */
+  function add({ name, add, isNumbered }: Change['table'], row: Row): Row {
+    const there = db.get<Row>(add, row)!;
+    if (isNumbered) {
+      // Its id may be lower than those that tell what was added here.
+      db.run('INSERT INTO own_changes (table_name, row_id) VALUES (?, ?) ON CONFLICT DO NOTHING', [
+        name,
+        there.id!,
+      ]);
+    }
+    return there;
   }
 
   /** An offer whose time of sending was put back is sent, and was a use of its script. */
@@ -204,13 +226,18 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
     }
   }
 
+  const lastId = (name: string) =>
+    db.value<number>('SELECT seq FROM sqlite_sequence WHERE name = ?', [name]) ?? 0;
+
   function moveIds(): void {
-    for (const name of numbered) {
+    for (const [, name] of desktopStateTables) {
+      if (!columns(db, name).includes('id')) continue;
       db.run('DELETE FROM sqlite_sequence WHERE name = ?', [name]);
       db.run(
         `INSERT INTO sqlite_sequence (name, seq)
          SELECT '${name}', COALESCE(MAX(id), 0) + abs(random() % ${idDistance}) FROM ${name}`,
       );
+      firstIds.set(name, { own: lastId(name), saved: lastId(name) });
     }
   }
 
@@ -220,11 +247,13 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
     markSent(): void {
       db.run('UPDATE OR IGNORE own_changes SET is_sent = 1 WHERE is_sent = 0');
       db.run('DELETE FROM own_changes WHERE is_sent = 0');
+      for (const [name, ids] of firstIds) ids.saved = lastId(name);
       for (const booking of bookings) booking.isSent = true;
     },
     /** The cloud has taken it. */
     forgetSent(): void {
       db.run('DELETE FROM own_changes WHERE is_sent = 1');
+      for (const ids of firstIds.values()) ids.own = ids.saved;
       bookings = bookings.filter(({ isSent }) => !isSent);
     },
     /**
@@ -236,8 +265,8 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
       const changes = agencyId === present ? readChanges() : [];
       replace(swapIn);
       present = agencyId;
-      makeAgain(changes);
       moveIds();
+      makeAgain(changes);
       return changes.length + bookings.length > 0;
     },
   };
@@ -269,7 +298,7 @@ function describe(db: Reader, name: string) {
     links: linksOf(name),
     changeable,
     isIt,
-    /** Answers the row, or the one there that has a key of it. */
+    isNumbered: names.includes('id'),
     add: `INSERT INTO ${name} (${own.join(', ')}) VALUES (${own.map((column) => `@${column}`).join(', ')})
       ON CONFLICT DO UPDATE SET ${key[0]} = ${key[0]} RETURNING *`,
     change: `UPDATE ${name} SET ${changeable.map((column) => `${column} = @${column}`).join(', ')} WHERE ${isIt}`,
