@@ -61,6 +61,50 @@ test.each([
   expect(pages.map(({ focusCount }) => focusCount)).toEqual(expected);
 });
 
+test('a window closed during a send is only out of sight until the message is booked', async () => {
+  const { open: start, clock } = createTestApp();
+  const window = await start();
+  const page = open(window, 1);
+  const staged = { creatorId: '1', partition: '' };
+  let arrive = (_result: object) => {};
+  doesJob(page, 'stage-composer', () => new Promise((resolve) => (arrive = resolve)));
+  const send = async () => {
+    const sent = window.page.asks('fansly:stage-composer', staged);
+    await window.close();
+    expect(window).toMatchObject({ open: true, state: { visible: false } });
+    arrive({ ok: true });
+    await sent;
+  };
+  await send();
+  await window.focus();
+  await clock.pass(10_000);
+  expect(window.open, 'the user came back').toBe(true);
+  await send();
+  await clock.pass(10_000);
+  expect(window.open).toBe(false);
+});
+
+test('a creator without a page gets a hidden one to look what became of a message, and never to send one', async () => {
+  const { open: start, platform } = createTestApp();
+  const window = await start();
+  const hidden: FakePage[] = [];
+  platform.on('page-created', ({ page }) => {
+    if (page.kind !== 'hidden') return;
+    hidden.push(page as FakePage);
+    doesJob(page as FakePage, 'stage-composer', () => ({ ok: true }));
+  });
+  const ask = (composerPayload: object) =>
+    window.page.asks('fansly:stage-composer', { creatorId: 1, partition: partition(1), composerPayload });
+  expect(await ask({ text: 'hi' })).toEqual({ ok: false, reason: 'no_webview' });
+  expect(hidden).toEqual([]);
+  expect(await ask({ text: 'hi', onlyLook: true })).toEqual({ ok: true });
+  expect(hidden.map(({ alive, partition }) => [alive, partition?.name])).toEqual([[false, partition(1)]]);
+  const page = open(window, 1);
+  doesJob(page, 'stage-composer', () => ({ ok: true }));
+  await ask({ text: 'hi', onlyLook: true });
+  expect([page.sent.length, page.focusCount, hidden.length]).toEqual([1, 0, 1]);
+});
+
 test('the window learns when a page says nothing, or too little', async () => {
   const { open: start, clock } = createTestApp();
   const window = await start();

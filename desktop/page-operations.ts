@@ -83,7 +83,7 @@ export function answerPageOperations(options: OperationOptions): PageOperations 
     triggerBackgroundSync: sync.triggerBackgroundSync,
     clock,
   });
-  answerStaging(channels, { findFanslyPage, doPageWork });
+  answerStaging(channels, { ...options, findFanslyPage, doPageWork });
   answerVaultRequests(channels, { ...options, exchange, log: (message) => log('vault', message) });
   answerAgentRequests(channels, {
     creators,

@@ -399,7 +399,12 @@ test('of one click a single message goes out, and the next document knows which'
   const refused = { ok: false, reason: 'message_delivery_unverified' };
   expect(await chat.finish(chat.load().stageComposer(textAlone))).toMatchObject(refused);
   await chat.clock.pass(60_000);
-  expect(await chat.finish(chat.load().stageComposer(look))).toMatchObject({ ok: true, mediaAttached: true });
+  const messageId = chat.chat.messages[0]?.id;
+  expect(await chat.finish(chat.load().stageComposer(look))).toMatchObject({
+    ok: true,
+    mediaAttached: true,
+    delivery: { messageId },
+  });
   expect([chat.chat.messages.length, chat.pressed]).toEqual([1, []]);
 });
 

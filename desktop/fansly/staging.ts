@@ -1,26 +1,48 @@
 /** Stages a message, that is sends it into a creator's open chat, or looks at what that would find. */
 import { z } from 'zod';
+import type { Clock } from '../../shared/clock.ts';
 import type { PageOperationResult } from '../../shared/desktop-bridge.ts';
+import type { FanslySite } from '../../shared/fansly/site.ts';
+import { desktopSize, type HiddenViews } from '../browser-view-lifecycle.ts';
 import type { WindowChannels } from '../window/channels.ts';
 import { text } from '../window/fields.ts';
+import type { MainWindow } from '../window/main-window.ts';
 import type { FindFanslyPage } from './find-page.ts';
 import type { DoPageWork } from './page-work.ts';
 
 interface StagingOptions {
   findFanslyPage: FindFanslyPage;
   doPageWork: DoPageWork;
+  /** For a creator without a page in the window. */
+  views: Pick<HiddenViews, 'withHiddenView'>;
+  mainWindow: Pick<MainWindow, 'holdOpen'>;
+  site: FanslySite;
+  clock: Clock;
 }
+
+/** In this time the window books what was sent, or asks what became of it. */
+const BOOKING_MS = 5_000;
+const LOAD_MS = 20_000;
 
 const fields = z.record(z.string(), z.unknown()).catch({});
 
 export function answerStaging(
   channels: WindowChannels,
-  { findFanslyPage, doPageWork }: StagingOptions,
+  { findFanslyPage, doPageWork, views, mainWindow, site, clock }: StagingOptions,
 ): void {
   channels.answer(
     'fansly:stage-composer',
     z.object({ partition: text, creatorId: text, composerPayload: fields }),
-    ({ composerPayload, ...whose }) => stage('stage-composer', whose, composerPayload, 'stage_failed'),
+    async ({ composerPayload, ...whose }) => {
+      const release = mainWindow.holdOpen();
+      try {
+        return await (composerPayload.onlyLook === true
+          ? look(whose, composerPayload)
+          : stage('stage-composer', whose, composerPayload, 'stage_failed'));
+      } finally {
+        clock.after(BOOKING_MS, release);
+      }
+    },
   );
   channels.answer(
     'fansly:probe-stage',
@@ -42,5 +64,21 @@ export function answerStaging(
     } catch (error) {
       return { ok: false, reason: (error as Error).message || failure };
     }
+  }
+
+  /** Any page of the creator knows what became of a message. The user's keyboard stays where it is. */
+  async function look(
+    { partition, creatorId }: { partition: string; creatorId: string },
+    payload: Record<string, unknown>,
+  ): Promise<PageOperationResult> {
+    const page = findFanslyPage(partition, creatorId);
+    if (page) return doPageWork(page, 'stage-composer', payload);
+    const view = { partition, ...desktopSize, withoutMedia: true };
+    return views
+      .withHiddenView(view, async (hidden) => {
+        await hidden.load(`${site.webOrigin}/home`, { timeoutMs: LOAD_MS });
+        return doPageWork(hidden, 'stage-composer', payload);
+      })
+      .catch(() => ({ ok: false, reason: 'no_webview' }));
   }
 }

@@ -4,7 +4,7 @@ import type { WindowPushes } from '../../shared/desktop-channels.ts';
 import type { IsFanslyUrl } from '../../shared/fansly/site.ts';
 import type { Configuration } from '../configuration.ts';
 import type { FanslyPages } from '../fansly/pages.ts';
-import type { AppWindow, Page, Platform } from '../platform/platform.ts';
+import type { AppWindow, Page, Platform, Release } from '../platform/platform.ts';
 import type { WriteRuntimeLog } from '../runtime/log.ts';
 import windowBridge from '../window-bridge.ts?script';
 import { professionalWindowedBounds } from './bounds.ts';
@@ -18,6 +18,8 @@ export interface MainWindow {
   createWindow(): Promise<AppWindow>;
   /** Brings the window forward, if there is one. */
   focusDesktopApp(): Promise<void>;
+  /** Until this is released, a window that the user closes only goes out of sight. */
+  holdOpen(): Release;
   getMainWindowState(): WindowState;
   /** Tells the page something; dropped while there is no window. */
   push<Channel extends keyof WindowPushes>(channel: Channel, payload: WindowPushes[Channel]): void;
@@ -39,6 +41,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
   const { appUrl, appOrigin } = configuration;
   const onWindows = system === 'win32';
   let window: AppWindow | null = null;
+  let holds = 0;
 
   const bridgeData: WindowBridgeData = {
     platform: system,
@@ -58,7 +61,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       script: { source: windowBridge, data: bridgeData },
       guard: guardAppPage(appOrigin, isFanslyUrl),
       embed: fanslyPages.embed,
-      mayClose: () => system !== 'darwin' || isQuitting(),
+      mayClose: () => isQuitting() || (system !== 'darwin' && holds === 0),
     });
     window = opened;
     opened.on('closed', () => {
@@ -83,6 +86,15 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     if (onWindows) opened.on('maximized', () => void opened.setFullscreen(true));
   }
 
+  function holdOpen() {
+    holds += 1;
+    return () => {
+      holds -= 1;
+      const wasClosed = window?.state.visible === false;
+      if (holds === 0 && wasClosed && system !== 'darwin') void window?.close();
+    };
+  }
+
   function getMainWindowState(): WindowState {
     return {
       platform: system,
@@ -104,6 +116,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     },
     createWindow,
     focusDesktopApp: async () => window?.focus(),
+    holdOpen,
     getMainWindowState,
     push,
   };

@@ -135,7 +135,7 @@ export async function sendViaFanslyComposerDom(
   async function confirm(sent: SentMessage): Promise<StageResult> {
     const delivery = await needs.checks.verifySentMessageDelivery(sent, options);
     if (delivery.ok) {
-      attempt.note({ state: 'confirmed', sent });
+      attempt.note({ state: 'confirmed', sent: { ...sent, messageId: delivery.messageId ?? '' } });
       needs.leftovers.forget();
     } else {
       // A message that Fansly refused still stands in the composer.

@@ -75,7 +75,7 @@ export function createStaging(needs: StagingNeeds): (fields: JobFields) => Promi
     const ofClick = lock.findSend(request.stagedFor.id);
     const unproved = { ...failed('message_delivery_unverified'), sent: true };
     if (ofClick && attempt.before.state === 'unsent' && !request.onlyLook) return unproved;
-    const before = (request.onlyLook && ofClick) || attempt.before;
+    const before = request.onlyLook ? (ofClick ?? { state: 'unsent', at: 0 }) : attempt.before;
     const options = { priority: STAGING_PRIORITY };
     const earlier = await lookForEarlierSend(checks, { ...attempt, before }, clock.millis(), options);
     if (earlier === 'unproved') return unproved;

@@ -1,7 +1,7 @@
 /**
  * Whatever this page sends passes here, one send at a time, until it has really ended. Who asks may have stopped
  * waiting long before and ask again for the same: they get the running send's result, and a fan never gets one message
- * twice. How far a send came is stored, since a page may reload in the middle of it.
+ * twice. How far a send came is stored for all of the creator's pages, since this one may go in the middle of it.
  */
 import type { PageContext } from '../context.ts';
 import type { SentMessage } from './checks.ts';
@@ -61,9 +61,11 @@ export const mayStillArrive = ({ state, at }: SendAttempt['before'], now: number
 export function createSendLock({ clock, storage }: Pick<PageContext, 'clock' | 'storage'>): SendLock {
   let running: { key: string; result: Promise<unknown> } | null = null;
   let last: { key: string; result: unknown } | null = null;
-  let sends = readSends(storage.session);
+  /** What the storage didn't take. */
+  let unstored: StoredSend[] | null = null;
 
-  const youngerThan = (limitMs: number) => sends.filter(({ at }) => clock.millis() - at < limitMs);
+  const youngerThan = (limitMs: number) =>
+    (unstored ?? readSends(storage.local)).filter(({ at }) => clock.millis() - at < limitMs);
 
   function findEqual(key: string): SendAttempt['before'] {
     const entry = youngerThan(UNPROVED_MS).find((send) => send.key === key);
@@ -72,12 +74,13 @@ export function createSendLock({ clock, storage }: Pick<PageContext, 'clock' | '
   }
 
   function note(key: string, origin: string | undefined, progress: SendProgress) {
-    sends = youngerThan(UNPROVED_MS).filter((send) => send.key !== key);
+    const sends = youngerThan(UNPROVED_MS).filter((send) => send.key !== key);
     if (progress.state !== 'unsent') sends.push({ ...progress, key, origin, at: clock.millis() });
     try {
-      storage.session.setItem(STORAGE_KEY, JSON.stringify(sends));
+      storage.local.setItem(STORAGE_KEY, JSON.stringify(sends));
+      unstored = null;
     } catch {
-      // The page's memory holds them too.
+      unstored = sends;
     }
   }
 
@@ -93,12 +96,13 @@ export function createSendLock({ clock, storage }: Pick<PageContext, 'clock' | '
       const before = findEqual(key);
       if (before.state === 'confirmed' && last?.key === key) return last.result as Result;
 
-      let { state }: SendProgress = { state: 'unsent' };
+      let progress: SendProgress = { state: 'unsent' };
       const work = send({
         before,
-        state: () => state,
-        note(progress) {
-          state = progress.state;
+        state: () => progress.state,
+        note(next) {
+          // Whoever asks once it is confirmed wants to know the message too.
+          progress = { ...progress, ...next };
           note(key, origin, progress);
         },
       });

@@ -13,6 +13,7 @@ export function readTypedCents(text: string): number | null {
   return Math.round(Number(`${whole.replace(/[.,]/g, '') || 0}.${decimals || 0}`) * 100);
 }
 
-/** Three digits behind a point or comma are thousands: no price has a tenth of a cent. */
-const GROUPED = /^([1-9]\d{0,2}(?:(?:,\d{3})+(?=\.|$)|(?:\.\d{3})+(?=,|$)))(?:[.,](\d*))?$/;
-const PLAIN = /^(\d*)(?:[.,](\d*))?$/;
+/** Points part thousands only where something else says so: "20.005" may be a slip of 20 dollars or of 20 thousand. */
+const GROUPED =
+  /^([1-9]\d{0,2}(?:(?:,\d{3})+(?=\.|$)|(?:\.\d{3})+(?=,)|(?:\.\d{3}){2,}(?=$)))(?:[.,](\d{0,2}))?$/;
+const PLAIN = /^(\d*)(?:[.,](\d{0,2}))?$/;

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { ChromiumPage } from '../../../desktop/platform/chromium/page.ts';
+import type { Page } from '../../../desktop/platform/platform.ts';
 import { startAppOnFansly } from '../../../testing/fansly-site/app.ts';
 import { patient } from '../../../testing/patient.ts';
 import { personAt } from '../../../testing/person.ts';
@@ -11,6 +12,8 @@ const cases = [
   ['a crash', 'while the message is on its way', '/message', 1],
   ['another chat', 'before anything has left', '/account/media', 1],
   ['another creator', 'before anything has left', '/account/media', 1],
+  ['a hidden creator', 'while the message is on its way', '/message', 1],
+  ['a closed window', 'before anything has left', '/account/media', 1],
 ] as const;
 
 test('whatever interrupts a send, its fan gets one message or none, nobody else any, and the books agree', async () => {
@@ -46,14 +49,13 @@ test('whatever interrupts a send, its fan gets one message or none, nobody else 
       patient,
     );
   await bringToFront('creator1');
-  const page = await vi.waitUntil(
-    () => platform.pages().find((one) => one.kind === 'embedded' && one.partition?.name === partition),
-    patient,
-  );
+  const isPage = (one: Page) => one.kind === 'embedded' && one.partition?.name === partition;
+  const findPage = () => vi.waitUntil(() => platform.pages().find(isPage), patient);
   /** A reload that is still under way may undo the first click. */
   const openChat = ({ groupId, fan }: (typeof fans)[0][0]) =>
     vi.waitFor(
       async () => {
+        const page = await findPage();
         const click = (path: string) => page.run(`document.querySelector('a[href="${path}"]').click()`);
         const seen = await page.run<string>('document.body.innerText');
         if (seen.includes(`@${fan.username}`)) return;
@@ -67,7 +69,7 @@ test('whatever interrupts a send, its fan gets one message or none, nobody else 
     Reload: () => me.click('Reload'),
     'a crash': async () => {
       // Its process can't answer any more.
-      (page as ChromiumPage).session.send('Page.crash').catch(() => undefined);
+      ((await findPage()) as ChromiumPage).session.send('Page.crash').catch(() => undefined);
       await me.sees('This Fansly page has stopped.');
       await me.click('Reload');
     },
@@ -76,6 +78,19 @@ test('whatever interrupts a send, its fan gets one message or none, nobody else 
       await bringToFront('creator2');
       await bringToFront('creator1');
     },
+    'a hidden creator': async () => {
+      const press = (name: string) =>
+        window.run(`[...document.querySelectorAll('article')].find((one) => one.innerText.includes('creator1'))
+          .querySelectorAll('footer button').forEach((one) => one.innerText === '${name}' && one.click())`);
+      await me.click('Creators');
+      await vi.waitFor(() => press('Hide'), patient);
+      await me.sees('Script sent to Fansly chat with media.');
+      expect(platform.pages().some(isPage)).toBe(false);
+      await press('Show');
+      await me.click('Fansly');
+      await bringToFront('creator1');
+    },
+    'a closed window': () => window.run('void crmDesktop.closeWindow()'),
   };
 
   for (const [index, [what, when, path, messages]] of cases.entries()) {
@@ -94,9 +109,10 @@ test('whatever interrupts a send, its fan gets one message or none, nobody else 
     await vi.waitUntil(() => site.log.to(path, { method: 'POST' }).length > 0, patient);
 
     await interrupt[what]();
-    await openChat(sam);
     const sending = ['Attaching media', 'Looking whether'];
+    if (what !== 'a closed window') await openChat(sam);
     await vi.waitFor(async () => {
+      if (what === 'a closed window') return;
       const shown = await window.run<string>('document.body.innerText');
       if (sending.some((text) => shown.includes(text))) throw new Error('Still at it');
     }, 120_000);
@@ -109,4 +125,5 @@ test('whatever interrupts a send, its fan gets one message or none, nobody else 
     await vi.waitFor(() => expect(offers(), `${what} ${when}`).toEqual(booked), patient);
     expect([kim.messages.length, sam.messages.length], `${what} ${when}`).toEqual([messages, 0]);
   }
+  await vi.waitUntil(() => !platform.pages().some((one) => one.kind === 'window'), patient);
 }, 600_000);

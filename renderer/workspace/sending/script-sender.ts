@@ -40,6 +40,19 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
   const { environment, navigation, report, service, texts } = app;
   const { clock, bridge } = environment;
   const toast = createScriptToast(clock);
+  /** A page sends one message at a time. What comes meanwhile waits for the end of the last one. */
+  const turns = new Map<number, Promise<unknown>>();
+  /** For a second click on the same, the page answers with the message that it has just sent. */
+  const booked = new Set<string>();
+
+  /** Answers how to end it. */
+  async function takeTurn(creatorId: number): Promise<() => void> {
+    const before = turns.get(creatorId);
+    let end = () => {};
+    turns.set(creatorId, new Promise<void>((resolve) => (end = resolve)));
+    await before;
+    return end;
+  }
 
   function tell(event: Omit<DiagnosticsEvent, 'category' | 'creatorId'>) {
     const creatorId = Number(navigation.state.getState().activeCreatorId) || undefined;
@@ -152,6 +165,7 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
         stageMode: isFull ? 'full' : 'quick',
       };
       onStart?.();
+      let endTurn = () => {};
       let release = toast.hold(texts().t(isFull ? 'scriptPpvStaging' : 'scriptSending'));
       try {
         const place = {
@@ -160,7 +174,9 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
           element: pages.element(creatorId),
           chat: { groupId: chat.groupId, handle: chat.fan.handle },
         };
+        endTurn = await takeTurn(creatorId);
         const onInterrupted = () => {
+          endTurn();
           release();
           release = toast.hold(
             texts().say(
@@ -192,7 +208,10 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
         const { chat: open } = front.getState();
         const known = !chat.fan.accountId && open && isSameChat(chat, open) ? open : chat;
         const use = { script: draft.script, chat: known, body, ...sent };
-        void recordUse(service, use, sentMessageOf(result), clock.now())
+        const message = sentMessageOf(result);
+        if (message && booked.has(message.messageId)) return true;
+        if (message) booked.add(message.messageId);
+        void recordUse(service, use, message, clock.now())
           .then(() => scripts.reload())
           .catch(() => undefined);
         return true;
@@ -206,6 +225,7 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
         toast.show(texts().t('scriptSendFailed'));
         return false;
       } finally {
+        endTurn();
         release();
       }
     },

@@ -115,7 +115,7 @@ const interrupted = { ok: false, reason: 'message_delivery_unverified', interrup
 test.each([
   ['found in the chat', { ok: true, steps: [{ viaApi: true, attached: 1, messageId: '777' }] }, 1, 'sent'],
   ['known not to have left', { ok: false, reason: 'stage_failed' }, 0, 'stage_failed'],
-  ['never known of', { ok: false, reason: 'no_webview' }, 0, 'may have arrived'],
+  ['never known of', undefined, 0, 'may have arrived'],
 ])('after a reload a message is looked for, never sent again: %s', async (_case, found, uses, told) => {
   const texts: string[] = [];
   const { stage, world } = await send(
@@ -131,11 +131,20 @@ test.each([
   expect(texts.filter(Boolean).at(-1)).toContain(told);
 });
 
+test('who closes the page in the middle of a send has it booked by the next page that can look', async () => {
+  const looks = [{ ok: false, reason: 'no_webview' }, interrupted, { ok: true, sent: true }];
+  const { world } = await send(paid, async (_partition, { onlyLook }) =>
+    onlyLook ? looks.shift() : interrupted,
+  );
+  expect(looks).toEqual([]);
+  expect(world.sent('POST /api/scripts/4/use')).toHaveLength(1);
+});
+
 test('a page that is replaced while the window itself waits for it ends the send', async () => {
   const { stage, page } = await send(
     draft,
     (_partition, { onlyLook }) =>
-      onlyLook ? Promise.resolve({ ok: false, reason: 'no_webview' }) : new Promise(() => {}),
+      onlyLook ? Promise.resolve({ ok: false, reason: 'stage_failed' }) : new Promise(() => {}),
     ({ page }) =>
       page.send.mockImplementation((channel) => {
         if (channel !== 'dovra-stage-composer') return;
@@ -145,6 +154,31 @@ test('a page that is replaced while the window itself waits for it ends the send
   );
   expect(page.send.mock.calls.filter(([channel]) => channel === 'dovra-stage-composer')).toHaveLength(1);
   expect(stage).toHaveBeenCalledTimes(2);
+});
+
+test('what is sent while another message is under way follows it, and a second click books nothing', async () => {
+  const answers: ((result: object) => void)[] = [];
+  const stageFanslyComposer = vi.fn((_partition: string, _payload: object) => {
+    return new Promise<any>((resolve) => answers.push(resolve));
+  });
+  const { desk, world } = await openDesk({ bridge: { stageFanslyComposer } });
+  const { chat } = desk.front.getState();
+  const sends = [paid, paid, { ...draft, body: 'And this' }].map((one) =>
+    desk.sender.sendScriptToOpenChat(chat!, one),
+  );
+  const arrived = { ok: true, steps: [{ viaApi: true, attached: 1, priceSet: true, messageId: '777' }] };
+  for (const [index, result] of [arrived, arrived, { ok: true, sent: true }].entries()) {
+    await vi.waitFor(() => expect(answers).toHaveLength(index + 1));
+    answers[index]!(result);
+  }
+  expect(await Promise.all(sends)).toEqual([true, true, true]);
+  expect(stageFanslyComposer.mock.calls.map(([, payload]) => payload)).toMatchObject([
+    { priceCents: 1500 },
+    { priceCents: 1500 },
+    { text: 'And this' },
+  ]);
+  const uses = world.sent('POST /api/scripts/4/use').map(({ body }) => body.priceCents);
+  expect(uses).toEqual([1500, 0]);
 });
 
 test('a long send is told of until it ends, and what was written for it is kept when it fails', async () => {

@@ -95,7 +95,7 @@ export async function stageScriptInComposer(
     return direct.reason ? direct : failedStage('stage_failed');
   }
 
-  /** Nothing is sent again. The page's next document knows what the last one let go, and looks for it in the chat. */
+  /** Nothing is sent again. Each later page of the creator knows what the last one let go, and looks for it in the chat. */
   async function findOutcome(unsettled: StageResult): Promise<StageResult> {
     needs.onInterrupted?.();
     const end = clock.millis() + LOOKING_MS;
@@ -103,7 +103,7 @@ export async function stageScriptInComposer(
       await new Promise<void>((resolve) => void clock.after(LOOK_PAUSE_MS, resolve));
       const found = await throughShell({ ...request, onlyLook: true }, end - clock.millis());
       if (found?.ok || found?.reason === 'stage_failed') return found;
-      if (!found || found.reason === 'no_webview') break;
+      if (!found) break;
     }
     return unsettled;
   }
