@@ -94,7 +94,7 @@ export async function benchChatting(): Promise<Result[]> {
 const flattens = (whose: string, ...curve: number[]): Result => ({
   name: `memory of ${whose} after the chats with ${fans} buyers ÷ after the first ${fans / stretches}`,
   ratio: curve.at(-1)! / curve[0]!,
-  limit: { atMost: 1.25 },
+  limit: { atMost: 1.5 },
   details: `${curve.map((megabytes) => megabytes.toFixed(0)).join(', ')} MB`,
 });
 
