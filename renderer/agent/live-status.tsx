@@ -9,7 +9,7 @@ import type { Desk } from './desk/desk.ts';
 import { type DeskState, isUsed, settingsOf } from './desk/state.ts';
 import styles from './live-status.module.css';
 import type { OndiRuntimeStatus, Phase } from './runner/runtime-status.ts';
-import { describeOndiRuntimeError, formatRelativeAge } from './texts.ts';
+import { describeOndiRuntimeError, describeUnused, formatRelativeAge } from './texts.ts';
 
 const phases: Record<Phase, [english: string, swedish: string, tone: string]> = {
   starting: ['Starting Ondi…', 'Startar Ondi…', 'neutral'],
@@ -70,9 +70,10 @@ export function LiveStatus({ desk, status, now, openDiagnostics }: LiveStatusPro
             {say(english, swedish)}
           </strong>
           <span>
-            {status?.lastCycleCompletedAt
-              ? `${say('Last checked', 'Senast kontrollerad')} ${formatRelativeAge(status.lastCycleCompletedAt, now, say)}`
-              : say('The first check runs within seconds', 'Första kontrollen körs inom några sekunder')}
+            {describeUnused(state, say) ||
+              (status?.lastCycleCompletedAt
+                ? `${say('Last checked', 'Senast kontrollerad')} ${formatRelativeAge(status.lastCycleCompletedAt, now, say)}`
+                : say('The first check runs within seconds', 'Första kontrollen körs inom några sekunder'))}
           </span>
         </div>
         <dl className={styles.facts}>

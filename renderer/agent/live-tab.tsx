@@ -7,11 +7,11 @@ import { IconCheck, IconSearch } from '../shell/ui/icons.ts';
 import { Panel } from '../shell/ui/panel.tsx';
 import type { Desk } from './desk/desk.ts';
 import { filterQueue, type QueueFilter } from './desk/queue.ts';
-import { isUsed, settingsOf } from './desk/state.ts';
+import { settingsOf } from './desk/state.ts';
 import { DraftReview } from './draft-review.tsx';
 import { modeWord } from './live-status.tsx';
 import styles from './live-tab.module.css';
-import { describeOndiRuntimeError, formatRelativeAge } from './texts.ts';
+import { describeUnused, formatRelativeAge } from './texts.ts';
 
 const filters: Record<QueueFilter, readonly [english: string, swedish: string]> = {
   all: ['All', 'Alla'],
@@ -25,7 +25,7 @@ export function LiveTab({ desk, now }: { desk: Desk; now: number }) {
   const { say } = useTexts();
   const state = useStore(desk.state);
   const { queue, selectedFanId } = state;
-  const notUsed = !isUsed(state) && describeOndiRuntimeError('ondi_creator_not_allowed', say);
+  const notUsed = describeUnused(state, say);
   const [filter, setFilter] = useState<QueueFilter>('all');
   const [search, setSearch] = useState('');
   const listed = filterQueue(queue, filter, search);

@@ -74,6 +74,7 @@ test('what a person has to answer can’t be approved, and a minor’s chat has 
 
 test('a creator whom the agent isn’t used for is not said to be looked after', async () => {
   await open([], { state: { status: 'ready' }, settings: { autoPilotAllowed: false } });
-  await screen.findByText("Ondi isn't used for this creator.");
-  for (const text of ['Ready', 'Connected', /Queue clear/]) expect(screen.queryByText(text)).toBeNull();
+  expect(await screen.findAllByText("Ondi isn't used for this creator.")).toHaveLength(2);
+  for (const text of ['Ready', 'Connected', /Queue clear/, /first check/])
+    expect(screen.queryByText(text)).toBeNull();
 });

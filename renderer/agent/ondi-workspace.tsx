@@ -10,7 +10,7 @@ import { WorkButton } from '../shell/ui/work-button.tsx';
 import { useAppWindow, useCreators } from '../shell/window-context.tsx';
 import { type Agent, useNow } from './agent.ts';
 import { createDesk, type Desk } from './desk/desk.ts';
-import { settingsOf } from './desk/state.ts';
+import { isUsed, settingsOf } from './desk/state.ts';
 import { EngineHistory } from './engine-history.tsx';
 import { LiveStatus } from './live-status.tsx';
 import { LiveTab } from './live-tab.tsx';
@@ -73,6 +73,8 @@ function CreatorDesk({ agent, creatorId, tab, setTab, children }: CreatorDeskPro
   const status = useStore(agent.statuses.state, (statuses) => statuses[creatorId]);
   const { mode } = settingsOf(state);
   const isLoading = state.busy === 'load';
+  // Where the agent isn't used everything fails for that reason, which the status tells.
+  const error = isUsed(state) ? state.error : '';
   return (
     <DesktopPage className={styles.page}>
       <header className={styles.head}>
@@ -127,7 +129,7 @@ function CreatorDesk({ agent, creatorId, tab, setTab, children }: CreatorDeskPro
       {tab === 'playbook' && <Playbook desk={desk} />}
       {tab === 'learning' && <EngineHistory state={state} status={status} now={now} />}
 
-      <PassingNotice text={state.error || state.success} tone={state.error ? 'bad' : 'good'} />
+      <PassingNotice text={error || state.success} tone={error ? 'bad' : 'good'} />
     </DesktopPage>
   );
 }

@@ -1,4 +1,5 @@
 import type { Texts } from '../shell/texts/texts.tsx';
+import { type DeskState, isUsed } from './desk/state.ts';
 
 type Say = Texts['say'];
 
@@ -47,6 +48,10 @@ export function describeOndiRuntimeError(error: string, say: Say): string {
   const [, english, swedish] = runtimeErrors.find(([terms]) => terms.some((term) => text.includes(term)))!;
   return say(english, swedish);
 }
+
+/** Why a desk has nothing to show, where the agent doesn't work for its creator. */
+export const describeUnused = (state: Pick<DeskState, 'runtime'>, say: Say): string =>
+  isUsed(state) ? '' : describeOndiRuntimeError('ondi_creator_not_allowed', say);
 
 /** How long ago, in a few characters. */
 export function formatRelativeAge(time: string, now: number, say: Say): string {

@@ -6,12 +6,10 @@ import { WorkButton } from './work-button.tsx';
 interface LoadFailureProps {
   children: ReactNode;
   onRetry: () => Promise<unknown>;
-  /** Runs from edge to edge, over all screens. */
-  flush?: boolean;
 }
 
 /** Stands where something belongs that could not be read, so that a failure never looks like an empty list. */
-export function LoadFailure({ children, onRetry, flush = false }: LoadFailureProps) {
+export function LoadFailure({ children, onRetry }: LoadFailureProps) {
   const { t } = useTexts();
   const [busy, setBusy] = useState(false);
 
@@ -22,7 +20,7 @@ export function LoadFailure({ children, onRetry, flush = false }: LoadFailurePro
   }
 
   return (
-    <div className={styles.failure} data-flush={flush} role="alert">
+    <div className={styles.failure} role="alert">
       <p>{children}</p>
       <WorkButton size="xs" variant="default" busy={busy} onClick={() => void retry()}>
         {t(busy ? 'working' : 'reload')}

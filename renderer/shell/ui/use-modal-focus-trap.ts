@@ -49,8 +49,10 @@ export function useModalFocusTrap<Dialog extends HTMLElement>(onClose: () => voi
     return () => {
       clearTimeout(timer);
       window.removeEventListener('keydown', onKey);
-      // What opened the dialog may have gone with its work, as a removed row does.
-      const back = before?.isConnected ? before : document.querySelector('main');
+      // What opened the dialog may have gone with its work, as a removed row does, or with the dialog around it, which
+      // has then given the focus back itself.
+      const isLost = document.activeElement === document.body;
+      const back = before?.isConnected ? before : isLost && document.querySelector('main');
       if (back instanceof HTMLElement) back.focus();
     };
   }, []);

@@ -2,8 +2,6 @@ import { Suspense, useDeferredValue, useEffect, useMemo, useState } from 'react'
 import { useStore } from 'zustand';
 import { viewsOf, type ScreenGroup } from '../screen-group.ts';
 import { isOwner } from '../state/session.ts';
-import { useTexts } from '../texts/texts.tsx';
-import { LoadFailure } from '../ui/load-failure.tsx';
 import { useAppWindow, useAuth, useCreators } from '../window-context.tsx';
 import { openView } from './access.ts';
 import styles from './desktop-shell-view.module.css';
@@ -17,8 +15,7 @@ import { WelcomeTour } from './welcome-tour.tsx';
 export default function DesktopShellView({ groups }: { groups: readonly ScreenGroup[] }) {
   const views = useMemo(() => viewsOf(groups), [groups]);
   const [noticePlace, setNoticePlace] = useState<HTMLElement | null>(null);
-  const { navigation, workspace } = useAppWindow();
-  const { say } = useTexts();
+  const { navigation } = useAppWindow();
   const { agency } = useAuth();
   const creators = useCreators();
   const wanted = useStore(navigation.state, ({ view }) => view);
@@ -38,11 +35,6 @@ export default function DesktopShellView({ groups }: { groups: readonly ScreenGr
         <Rail views={views} current={current} />
         <main className={styles.work} tabIndex={-1}>
           <NoticeLine placeRef={setNoticePlace} />
-          {creators.status === 'failed' && (
-            <LoadFailure flush onRetry={() => workspace.loadCreators()}>
-              {say('Your creators could not be loaded.', 'Modellerna kunde inte laddas.')}
-            </LoadFailure>
-          )}
           {views
             .filter(({ staysMounted }) => staysMounted)
             .map(({ id, Screen }) => (

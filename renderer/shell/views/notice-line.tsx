@@ -2,7 +2,8 @@ import type { Ref } from 'react';
 import { useStore } from 'zustand';
 import { useTexts } from '../texts/texts.tsx';
 import { DesktopUpdatePanel } from '../updates/update-panel.tsx';
-import { useAppWindow } from '../window-context.tsx';
+import { LoadFailure } from '../ui/load-failure.tsx';
+import { useAppWindow, useCreators } from '../window-context.tsx';
 import styles from './notice-line.module.css';
 import { PurchaseToast } from './purchase-toast.tsx';
 import { SessionNotice } from './session-notice.tsx';
@@ -12,7 +13,9 @@ import { SessionNotice } from './session-notice.tsx';
  * or covers what somebody is about to click. What needs the user stands on the left, what only passes on the right.
  */
 export function NoticeLine({ placeRef }: { placeRef: Ref<HTMLDivElement> }) {
-  const { notices, serviceEnd } = useAppWindow();
+  const { notices, serviceEnd, workspace } = useAppWindow();
+  const { say } = useTexts();
+  const creators = useCreators();
   const serviceEnded = useStore(serviceEnd, ({ ended }) => ended);
   const sessionsEnded = useStore(notices.state, ({ sessions }) => sessions.length > 0);
   return (
@@ -20,6 +23,10 @@ export function NoticeLine({ placeRef }: { placeRef: Ref<HTMLDivElement> }) {
       <div className={styles.lasting}>
         {serviceEnded ? (
           <ServiceEnded />
+        ) : creators.status === 'failed' ? (
+          <LoadFailure onRetry={() => workspace.loadCreators()}>
+            {say('Your creators could not be loaded.', 'Modellerna kunde inte laddas.')}
+          </LoadFailure>
         ) : sessionsEnded ? (
           <SessionNotice />
         ) : (
