@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
-import { PlatformError } from './platform/platform.ts';
+import { LOAD_ABORTED, PlatformError } from './platform/platform.ts';
 import { createTestApp } from './testing/test-app.ts';
 
 afterEach(() => void vi.restoreAllMocks());
@@ -96,6 +96,20 @@ test.each([
   expect(platform).toMatchObject({ relaunched, closed: true });
   expect(platform.desktop.folders).toHaveLength(folders);
   expect(ended.count).toBe(1);
+});
+
+test('a window that can’t be loaded again offers a restart, once', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const { open, platform, ended } = createTestApp();
+  const { page } = await open();
+  const fail = (code: number) => page.emit('load-failed', { url: page.url, code, description: 'REFUSED' });
+  fail(LOAD_ABORTED);
+  expect(platform.desktop.boxes).toEqual([]);
+  platform.desktop.onMessageBox = ({ buttons }) => buttons.indexOf('Restart Dovra');
+  for (const code of [-102, -102]) fail(code);
+  await vi.waitFor(() => expect(ended.count).toBe(1));
+  expect(platform.desktop.boxes).toHaveLength(1);
+  expect(platform.relaunched).toBe(true);
 });
 
 test('without a display the app says where its page is', async () => {

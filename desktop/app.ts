@@ -9,7 +9,7 @@ import { createHiddenViews } from './browser-view-lifecycle.ts';
 import type { Configuration } from './configuration.ts';
 import { createFanslyPages, type FanslyPageScript } from './fansly/pages.ts';
 import { answerPageOperations } from './page-operations.ts';
-import type { Platform } from './platform/platform.ts';
+import { LOAD_ABORTED, type Platform } from './platform/platform.ts';
 import { watchPurchases } from './purchases/purchases.ts';
 import { createRuntimeLog } from './runtime/log.ts';
 import { prepareRuntimePaths } from './runtime/paths.ts';
@@ -239,6 +239,12 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     purchases.start();
     const window = await mainWindow.createWindow();
     window.on('closed', () => void quit());
+    // Loading the page again after the service has ended leaves nothing that could tell so.
+    const release = window.page.on('load-failed', ({ code, description }) => {
+      if (code === LOAD_ABORTED || ending) return;
+      release();
+      void handleStartupFailure(new Error(`window_not_loaded: ${description}`));
+    });
     window.page.on('load-finished', () => sync.triggerBackgroundSync(4_000));
     window.on('focused', () => updater.checkForUpdatesWhenDue());
     platform.on('resume', () => void clock.after(3_000, () => updater.checkForUpdatesWhenDue()));
