@@ -31,6 +31,9 @@ export function useModalFocusTrap<Dialog extends HTMLElement>(onClose: () => voi
           dialog.querySelector<HTMLElement>('[data-autofocus]') ??
           dialog.querySelector<HTMLElement>(focusable);
         (first ?? dialog).focus();
+        // Whoever types on continues the text that is there.
+        if (first instanceof HTMLTextAreaElement)
+          first.setSelectionRange(first.value.length, first.value.length);
       }
     });
     const onKey = (event: KeyboardEvent) => {
