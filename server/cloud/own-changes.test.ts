@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { type Store, openDatabase } from '../store/database.ts';
 import { prepareDatabase } from '../store/prepare.ts';
@@ -37,6 +40,8 @@ beforeEach(async () => {
     INSERT INTO creators (id, agency_id, platform_creator_id) VALUES (1, 3, 'handle:one');
     INSERT INTO fans (id, creator_id, platform_fan_id) VALUES (1, 1, '700');
     INSERT INTO notes (id, fan_id, body) VALUES (1, 1, 'Note');
+    INSERT INTO tags (id, agency_id, name) VALUES (8, 3, 'Old'), (9, 3, 'New');
+    INSERT INTO fan_tags (fan_id, tag_id) VALUES (1, 8);
     INSERT INTO scripts (id, agency_id, title, category, body) VALUES (1, 3, 'Title', 'All', 'Body');`);
   await here.pull(there);
 });
@@ -81,6 +86,27 @@ test.each<[name: string, here: string, there: string, question: string, answer: 
     `SELECT f.id, handle, display_name, body FROM fans f JOIN notes n ON n.fan_id = f.id
      WHERE platform_fan_id = '800' ORDER BY body`,
     ['Here', 'There'].map((body) => ({ id: 930000000, handle: 'sam', display_name: 'Sam', body })),
+  ],
+  [
+    'a fan deleted here as there was nothing to them, written about there',
+    'DELETE FROM fans',
+    "INSERT INTO notes (fan_id, body) VALUES (1, 'There')",
+    "SELECT platform_fan_id, body FROM fans f JOIN notes n ON n.fan_id = f.id WHERE body <> 'Note'",
+    [{ platform_fan_id: '700', body: 'There' }],
+  ],
+  [
+    'a fan deleted there as there was nothing to them, written about here',
+    "INSERT INTO notes (fan_id, body) VALUES (1, 'Here')",
+    'DELETE FROM fans',
+    "SELECT platform_fan_id, body FROM fans f JOIN notes n ON n.fan_id = f.id WHERE body <> 'Note'",
+    [{ platform_fan_id: '700', body: 'Here' }],
+  ],
+  [
+    'a row without an id in the place of a deleted one',
+    'DELETE FROM fan_tags; INSERT INTO fan_tags (fan_id, tag_id) VALUES (1, 9)',
+    "UPDATE notes SET body = 'There'",
+    'SELECT tag_id FROM fan_tags',
+    [{ tag_id: 9 }],
   ],
   [
     'one medium read on both, and a script with it here',
@@ -132,4 +158,18 @@ test('an id never comes to mean another row', async () => {
     expect(ids.map((id) => db.value('SELECT body FROM notes WHERE id = ?', [id]))).toEqual(['Here', 'There']);
   }
   expect(Math.max(...ids)).toBeLessThan(2 ** 30);
+});
+
+test('a database file keeps nothing of it, and opens again', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'dovra-own-changes-'));
+  try {
+    for (let run = 0; run < 2; run++) {
+      const db = openDatabase(join(folder, 'crm.sqlite'));
+      prepareDatabase(db, { clock: fakeClock(), log, skipLegacyImport: true });
+      createOwnChanges({ db, log });
+      db.close();
+    }
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
 });

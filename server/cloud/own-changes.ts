@@ -51,7 +51,8 @@ interface Change {
 export type OwnChanges = ReturnType<typeof createOwnChanges>;
 
 export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
-  db.exec(`CREATE TABLE own_changes (
+  // Temporary, as all that follows the changes: a database file mustn't keep any of it.
+  db.exec(`CREATE TEMP TABLE own_changes (
     table_name TEXT NOT NULL, row_id INTEGER NOT NULL, before TEXT, is_sent INTEGER NOT NULL DEFAULT 0,
     PRIMARY KEY (table_name, row_id, is_sent)) WITHOUT ROWID`);
   const tables = ['creators', 'creator_employee_assignments', ...desktopStateTables.map(([, table]) => table)]
@@ -74,7 +75,7 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
 
   function follow(): void {
     const note = (name: string, event: string, row: string, before: string) => `
-      CREATE TRIGGER own_${name}_${event} AFTER ${event} ON ${name} BEGIN
+      CREATE TEMP TRIGGER own_${name}_${event} AFTER ${event} ON main.${name} BEGIN
         INSERT INTO own_changes (table_name, row_id, before) VALUES ('${name}', ${row}.rowid, ${before})
         ON CONFLICT DO NOTHING; END;`;
     db.exec(
@@ -127,22 +128,39 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
         `SELECT ${now} AS now FROM ${table.name} own WHERE own.rowid > ?`,
         [firstId],
       );
-      return [...noted, ...added.map((row) => ({ ...row, before: null }))].map(({ before, now }) => ({
-        table,
-        before: before === null ? undefined : (safeJson(before) as Row),
-        now: now === null ? undefined : (safeJson(now) as Row),
-      }));
+      return [...noted, ...added.map((row) => ({ ...row, before: null }))].flatMap((noted): Change[] => {
+        const before = noted.before === null ? undefined : (safeJson(noted.before) as Row);
+        const now = noted.now === null ? undefined : (safeJson(noted.now) as Row);
+        // Where rows have no ids of their own, a new one may have got the number of a deleted one.
+        const isAnother = before && now && table.key.some((column) => before[column] !== now[column]);
+        return isAnother
+          ? [
+              { table, before },
+              { table, now },
+            ]
+          : [{ table, before, now }];
+      });
     });
+  }
+
+  /** The fans that changed rows belong to. */
+  function readFans(changes: Change[]): Map<Value, Row> {
+    const ids = new Set(changes.map(({ now }) => now?.fan_id).filter(Boolean));
+    const fans = db.all<Row>('SELECT * FROM fans WHERE id IN (SELECT value FROM json_each(?))', [
+      JSON.stringify([...ids]),
+    ]);
+    return new Map(fans.map((fan) => [fan.id!, fan]));
   }
 
   /** Ids there of the rows that the other device has too, by table and id here. */
   type Ids = Map<string, number>;
   const idThere = (ids: Ids, table: string, id: number) => ids.get(`${table} ${id}`) ?? id;
 
-  function makeAgain(changes: Change[]): void {
+  function makeAgain(changes: Change[], fans: Map<Value, Row>): void {
     const ids: Ids = new Map();
     for (const { table, before, now } of changes) {
-      if (before && !now)
+      // Only bookings delete fans, and find out for themselves whether there is anything to a fan.
+      if (before && !now && table.name !== 'fans')
         attempt(table.name, () => db.run(`DELETE FROM ${table.name} WHERE ${table.isIt}`, before));
     }
     for (const table of tables) {
@@ -151,7 +169,7 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
         bookAgain(ids);
       }
       for (const change of changes)
-        if (change.table === table) attempt(table.name, () => putBack(change, ids));
+        if (change.table === table) attempt(table.name, () => putBack(change, ids, fans));
     }
   }
 
@@ -163,7 +181,7 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
     }
   }
 
-  function putBack({ table, before, now }: Change, ids: Ids): void {
+  function putBack({ table, before, now }: Change, ids: Ids, fans: Map<Value, Row>): void {
     if (!now) return;
     const { name } = table;
     const row = { ...now };
@@ -171,6 +189,15 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
       if (row[column] === null) continue;
       row[column] = idThere(ids, parent, row[column] as number);
       if (db.get(`SELECT 1 FROM ${parent} WHERE id = ?`, [row[column]])) continue;
+      const fan = parent === 'fans' && fans.get(row[column]);
+      if (fan) {
+        // There was nothing to the fan there, but here there is.
+        add(
+          tables.find(({ name }) => name === parent)!,
+          fan,
+        );
+        continue;
+      }
       // What belonged to a row that is deleted there went with it.
       if (required) return;
       row[column] = null;
@@ -263,10 +290,11 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
     renew(agencyId: number, swapIn: () => void): boolean {
       if (agencyId !== present) bookings = [];
       const changes = agencyId === present ? readChanges() : [];
+      const fans = readFans(changes);
       replace(swapIn);
       present = agencyId;
       moveIds();
-      makeAgain(changes);
+      makeAgain(changes, fans);
       return changes.length + bookings.length > 0;
     },
   };

@@ -140,13 +140,17 @@ async function workTogether(random: (below: number) => number, steps: number) {
       if (status === 201) facts.set(device, `note Note ${step}`, known.body.platform_fan_id);
     },
     async function seeSale(device, step) {
-      const buyer = random(5);
+      const buyer = random(2) ? random(5) : 10 + step;
       const media = { fanslyMediaId: `medium ${step}`, mediaItems: [{ accountMediaId: `medium ${step}` }] };
       // One sale is seen live on some devices and read from the chat on others.
       for (const witness of new Set([device, pick(devices), pick(devices)])) {
         if (!witness.creatorId) continue;
-        const sourceHash = random(3) ? `live:${step}` : `fansly-ppv:${step}:1`;
-        const { status } = await sell(witness, 10_000 + step, buyer, { sourceHash, ...media });
+        // The notice of a live sale knows no more of the buyer than the name.
+        const { platformFanId, handle } = fan(buyer);
+        const report = random(3)
+          ? { sourceHash: `live:${step}`, fan: { platformFanId: `handle:${handle}`, handle } }
+          : { sourceHash: `fansly-ppv:${step}:1`, fan: { platformFanId, handle } };
+        const { status } = await sell(witness, 10_000 + step, buyer, { ...report, ...media });
         if (status === 200) facts.set(witness, `sale ${10_000 + step}`, 1);
       }
     },

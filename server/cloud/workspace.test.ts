@@ -236,3 +236,24 @@ test('the shell can have the workspace saved now', async () => {
   await ada.post('/api/auth/logout');
   expect((await sync(ada.agencyId)).body).toEqual({ ok: false, cloudOnly: true, skipped: true });
 });
+
+test('income booked again leaves the name that another device has given the creator', async () => {
+  const ada = await service.signIn('ada@example.com');
+  const { body: creator } = await ada.post('/api/creators', { handle: 'nightowl', displayName: 'Night Owl' });
+  const saveNow = () => service.shell.post('/api/cloud/sync', { agencyId: ada.agencyId });
+  await saveNow();
+  const copy = service.cloud.workspace('northern-lights');
+  copy.revision += 1;
+  copy.state.creators[0].display_name = 'Renamed';
+
+  await service.shell.post('/api/revenue/snapshot', {
+    agencyId: ada.agencyId,
+    creatorReference: { id: creator.id },
+    day: '2026-03-10',
+    totals: { mediaCents: 500 },
+    profileHandle: 'nightowl',
+  });
+  await saveNow();
+  const { creators, dailyStats } = service.cloud.workspace('northern-lights').state;
+  expect([creators[0].display_name, dailyStats[0].media_cents]).toEqual(['Renamed', 500]);
+});

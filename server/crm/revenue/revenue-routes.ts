@@ -47,7 +47,7 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; book: Book
 
     if (isRealtime) markConnected(db, creatorId, clock.now());
     const { deltaSummary, appliedCount } = book(creatorId, (creatorId) => {
-      takeProfileHandle(db, { ...creator, id: creatorId }, profileHandleOf(body), clock.now());
+      takeProfileHandle(db, creatorId, profileHandleOf(body), clock.now());
       if (body.mode === 'absolute' && isMonthAmongToldDays(db, creatorId, figures, clock)) {
         return applyRestOfMonth(db, creatorId, figures, clock);
       }
@@ -150,13 +150,14 @@ function profileHandleOf({ profileHandle, rawPayload }: JsonObject): string {
 }
 
 /** The page tells under which handle the creator earns; it becomes the creator's identity. */
-function takeProfileHandle(db: Writer, creator: CreatorRow, handle: string, now: string): void {
+function takeProfileHandle(db: Writer, creatorId: number, handle: string, now: string): void {
   if (!handle) return;
   const slug = handle.toLowerCase();
-  const hasOwnName = creator.display_name?.trim() && creator.display_name !== creator.handle;
   db.run(
-    'UPDATE creators SET handle = ?, platform_creator_id = ?, display_name = ?, updated_at = ? WHERE id = ?',
-    [`@${handle}`, `handle:${slug}`, hasOwnName ? creator.display_name : slug, now, creator.id],
+    `UPDATE creators SET handle = ?, platform_creator_id = ?,
+       display_name = IIF(TRIM(display_name) <> '' AND display_name IS NOT handle, display_name, ?), updated_at = ?
+     WHERE id = ?`,
+    [`@${handle}`, `handle:${slug}`, slug, now, creatorId],
   );
 }
 
