@@ -212,6 +212,22 @@ describe('without a person', () => {
     expect(owner.agencyId).toBeGreaterThan(0);
   });
 
+  test.each([
+    ['still there for $25 ;)', 1],
+    ['only $10 if you open it now', 0],
+  ])('a nudge names no other price than the offer that the fan has: "%s"', async (body, orders) => {
+    const { owner, creatorId, ...chats } = service.chats();
+    await chats.auto();
+    const { fanId } = await chats.fan(['hey', 900], ['>look', 600]);
+    service.db.run(
+      `INSERT INTO ppv_offers (agency_id, creator_id, fan_id, script_title, price_cents, status, sent_at)
+       VALUES (?, ?, ?, 'Lake', 2500, 'sent', ?)`,
+      [owner.agencyId, creatorId, fanId, chats.ago(600)],
+    );
+    service.model.next({ body, action: 'reply', confidence: 0.95 });
+    expect((await chats.cycle()).actions).toHaveLength(orders);
+  });
+
   const stops: [string, (chats: ReturnType<AgentService['chats']>) => Promise<unknown>][] = [
     ['a pause', ({ owner, creatorId }) => owner.post('/api/agent/runtime/pause', { creatorId })],
     ['approval mode', (chats) => chats.settings({ mode: 'approval' })],
@@ -261,6 +277,17 @@ describe('without a person', () => {
     await owner.post(`/api/agent/drafts/${actions[0]!.draftId}/delivery`, sent);
     expect(await chats.cycle()).toMatchObject({ actions: [], limited: true, diagnostics: { sentToday: 1 } });
   });
+});
+
+test('a draft of an earlier release, which doesn’t know what it answers, is written anew before it is shown', async () => {
+  const chats = service.chats();
+  const { fanId } = await chats.fan(['hey', 60]);
+  const { id } = (await chats.draft(fanId)).body.draft;
+  service.db.run(`UPDATE ai_agent_drafts SET read_messages = '[]' WHERE id = ?`, [id]);
+  expect((await chats.workspace()).queue).toMatchObject([{ fanId, draft: null }]);
+  await chats.cycle();
+  const draftId = (await chats.workspace()).queue[0]!.draft!.id;
+  expect((await chats.owner.post(`/api/agent/drafts/${draftId}/prepare`)).status).toBe(200);
 });
 
 describe('a fan who has told an age under 18', () => {

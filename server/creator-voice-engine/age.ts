@@ -12,18 +12,19 @@ const eighteen = '(?:18|eighteen|arton)';
 const yearsOld = String.raw`\s*-?\s*(?:yo|y/o|y(?:ea)?rs?[\s-]old|år gammal|bast)`;
 
 const counted =
-  'min\\p{L}*|sec\\p{L}*|sek\\p{L}*|h|hrs?|hours?|timm\\p{L}+|days?|dagar|weeks?|veckor|months?|månader|am|pm|inch\\p{L}*|cm|km|mil\\p{L}*|kg|percent|procent|usd|dollars?|bucks|kr|kronor|x|times|gånger';
+  'min\\p{L}*|sec\\p{L}*|sek\\p{L}*|h|hrs?|hours?|timm\\p{L}+|days?|dagar|weeks?|veckor|months?|månader|am|pm|inch\\p{L}*|feet|ft|cm|km|mil\\p{L}*|kg|kilo|stone|percent|procent|usd|dollars?|bucks|kr|kronor|x|times|gånger';
 /** Neither a part of a larger number nor an amount of something. */
 const alone = String.raw`(?!\p{L}|\p{N}|[.,:/-]\d|\s*[%$€£"]|'\d|\s*-?(?:${counted})(?!\p{L}))`;
-/** "I'm 16 stops away": nearly all that can be counted has a plural. */
-const noPlural = String.raw`(?!\s+(?:\p{L}{3,}(?:s|er|ar|or)|of|out|on|av|år (?:äldre|yngre))(?!\p{L}))`;
+/** "I'm 16 stops away", "10 to 15 min", "like I'm 16 again": nearly all that can be counted has a plural. */
+const noPlural = String.raw`(?!\s+(?:\p{L}{3,}(?:s|er|ar|or)|of|out|on|av|again|igen|år (?:äldre|yngre)|(?:or|to|eller|till) \d+)(?!\p{L}))`;
 
-const self = String.raw`(?:i'?m|i am|jag är|jag e|ja e)\s+(?:(?:only|just|actually|still|really|like|bara|faktiskt|typ|fortfarande)\s+)?(?:an? |en )?`;
+const self = String.raw`(?:i'?m|i am|jag är|jag e|ja e)\s+(?:(?:\p{L}+ly|just|still|like|ju|bara|faktiskt|typ|fortfarande)\s+){0,2}`;
+const selfAs = `${self}(?:an? |en )?`;
 const told = patternMatcher(
   [
-    `${self}${number}${alone}${noPlural}`,
-    `${self}(?:${number}|${small})${yearsOld}`,
-    String.raw`${self}(?:minor|under ?age|minderårig|underårig|(?:under|below)\s+${eighteen})`,
+    `(?<!feels? like )${self}${number}${alone}${noPlural}`,
+    `${selfAs}(?:${number}|${small})${yearsOld}`,
+    String.raw`${selfAs}(?:minor|under ?age|minderårig|underårig|(?:under|below)\s+${eighteen})`,
   ],
   'word',
 );

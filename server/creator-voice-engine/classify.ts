@@ -56,7 +56,7 @@ const complaintStems = termMatcher(
 const despair = patternMatcher(
   [
     'suicid\\p{L}+|(?:kill|hurt|harm|cut)(?:t?ing)? (?:myself|my self)|end(?:ed|ing)? (?:my life|it all)|(?:off|was) dead',
-    "(?:want to|wanna|going to|ready to|just) die|(?:don't|dont|do not) (?:want to|wanna) (?:live|be alive|be here)",
+    "(?:want to|wanna|going to|ready to|just) (?:die|end it)|better off without me|(?:don't|dont|do not) (?:want to|wanna) (?:live|be alive|be here)",
     "(?:can't|cant|cannot) (?:go on|take it anymore)|no reason to live|självmord\\p{L}*|ta livet av mig|ta mitt liv|vill (?:bara )?dö",
     'skadar? mig(?: själv)?|skär(?:a|er)? mig|var död|(?:vill|orkar) inte (?:leva|mer|längre)',
   ],

@@ -25,6 +25,8 @@ describe('an age under 18', () => {
       hej jag är sexton år och gillar dig
       jag är minderårig
       im just *16*
+      im literally 16
+      jag är ju bara 15
       i’m １７
     `),
   )('is known for good once the fan plainly tells it: %s', (text) => {
@@ -58,6 +60,9 @@ describe('an age under 18', () => {
       i have a 10 year old daughter
       im a child of the 80s
       im 15 stops away
+      im 10 to 15 mins away
+      you make me feel like im 16 again
+      im a 10 in bed
       you are a 10
     `),
   )('may be meant, so a person looks, once: %s', (text) => {
@@ -78,6 +83,8 @@ describe('an age under 18', () => {
       im 10/10 hard
       i'm 15% done
       im 12 km from you
+      im 10 feet away
+      im 14 stone
       see you at 17:30
       only have $15
       jag är 17 cm

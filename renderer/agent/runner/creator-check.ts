@@ -174,7 +174,6 @@ export function createCreatorCheck(deps: CheckDeps): CheckCreator {
       await deliveries.recordOndiDelivery(draftId, delivery).catch(() => undefined);
       return;
     }
-    if (order.onlyLook && delivery !== 'sent') return;
     if (delivery !== 'sent' && isRetryableOndiDeliveryFailure(delivery.failed)) {
       const count = (tries.get(draftId) ?? 0) + 1;
       tries.set(draftId, count);

@@ -148,6 +148,17 @@ test.each<[string, PageOperationResult, number]>([
   expect(status()).toMatchObject({ lastDeliveryAt: null });
 });
 
+test('a chat that can’t be read for its earlier message is given to a person in the end', async () => {
+  const { reports, clock } = world({
+    cycle: cycle({ mode: 'auto', actions: [{ ...order(7), onlyLook: true }] }),
+    bridge: { sendOndiAction: async () => ({ ok: false, reason: 'message_delivery_unverified' }) },
+  });
+  await settled();
+  expect(reports()).toEqual([]);
+  await clock.pass(4 * 30_000);
+  expect(reports()).toMatchObject([{ body: { ok: false, error: 'message_delivery_unverified' } }]);
+});
+
 test('a message that arrived is never sent again, however often its report is lost', async () => {
   const { calls, routes, clock, reports } = world({ cycle: cycle({ mode: 'auto', actions: [order(7)] }) });
   routes['POST /api/agent/drafts/7/delivery'] = 'no network';

@@ -26,12 +26,16 @@ export function mayStillGoAlone(
   }
   const messages = newestMessages(db, draft.fan_id, 80);
   const chat = { messages, settings, isPersonDue: isPersonDue(db, draft.fan_id) };
-  const offer = draft.action === 'offer' ? ondiResolvedOffer(db, draft, draft.agency_id) : null;
+  const priceCents =
+    draft.action === 'offer'
+      ? ondiResolvedOffer(db, draft, draft.agency_id)?.priceCents
+      : // A nudge speaks of the offer that the fan has.
+        db.value<number>('SELECT price_cents FROM ppv_offers WHERE id = ?', [draft.trigger_offer_id]);
   const { riskLevel } = classifyConversation('', messages);
   const [doubt] = [
     ...(riskLevel === 'low' ? [] : [`risk_${riskLevel}`]),
     ...doubtsAbout(chat, draft.body),
-    ...(offer && namesOtherPrice(draft.body, offer.priceCents) ? ['other_price'] : []),
+    ...(priceCents !== undefined && namesOtherPrice(draft.body, priceCents) ? ['other_price'] : []),
   ];
   if (!doubt) return true;
   db.run(

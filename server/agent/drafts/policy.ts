@@ -20,7 +20,8 @@ const wholeCatalog = patternMatcher(
   'word',
 );
 
-type PolicyDraft = Pick<AiAgentDraftRow, 'body' | 'reason_code' | 'action'> & { created_at: string | null };
+type PolicyDraft = Pick<AiAgentDraftRow, 'body' | 'reason_code' | 'action'> &
+  Partial<Pick<AiAgentDraftRow, 'read_messages'>> & { created_at: string | null };
 
 /** Why a draft may not be sent under today's rules, or an empty text. */
 export function ondiDraftPolicyViolation(draft: PolicyDraft | null | undefined): string {
@@ -30,6 +31,9 @@ export function ondiDraftPolicyViolation(draft: PolicyDraft | null | undefined):
   if (setupTexts.test(draft.body)) return 'internal_setup_text_leak';
   const isOld = !(parseInstant(draft.created_at) >= parseInstant(ONDI_CURRENT_DRAFT_POLICY_STARTED_AT));
   if (isOld && draft.reason_code === 'identity_question') return 'outdated_safety_policy';
+  // Earlier releases didn't note what a draft answers, and without that none is sent.
+  if (draft.read_messages === '[]' && (draft.action === 'reply' || draft.action === 'offer'))
+    return 'outdated_policy';
   if (draft.action !== 'offer') return '';
   if (isOld) return 'outdated_policy';
   const body = draft.body.toLocaleLowerCase('sv');

@@ -92,3 +92,18 @@ test('a fan isn’t offered what they have, or were shown today', async () => {
   ]);
   expect(ondiMediaKey({ fansly_media_id: ' ', vault_item_id: 7, path: '/x' })).toBe('7');
 });
+
+test('what a fan has bought is known by every name that a script may use, though Fansly sold a copy', async () => {
+  const { owner, creatorId, ...chats } = service.chats();
+  chats.script('Lake', 1000);
+  const { fanId } = await chats.fan(['hey', 60]);
+  service.db.run(
+    `INSERT INTO media_sales (creator_id, fan_id, vault_item_id, fansly_media_id, amount_cents, source_hash)
+     SELECT creator_id, ?, id, 'copy-1', 1000, 'sale-of-copy' FROM vault_items WHERE creator_id = ?`,
+    [fanId, creatorId],
+  );
+  const [script] = ondiScripts(service.db, owner.agencyId, creatorId);
+  expect([...unavailableOndiMediaKeys(service, creatorId, fanId)]).toEqual(
+    expect.arrayContaining(script!.mediaKeys),
+  );
+});

@@ -17,11 +17,16 @@ export const ondiMediaKey = (item: ScriptMediaItem): string =>
   identities.map((name) => (item[name] === 0 ? '' : toText(item[name]).trim().toLowerCase())).find(Boolean) ??
   '';
 
-// Scripts name their media in either way, so the sets hold both identities of each medium.
-const keysOf = (rows: { vault_item_id: number | null; fansly_media_id: string | null }[]): Set<string> =>
+/** Each medium under all its names: scripts use any of them, and Fansly may sell a copy that has an id of its own. */
+const keysOf = (db: Reader, media: string, parameters: Record<string, unknown>): Set<string> =>
   new Set(
-    rows
-      .flatMap((row) => [toText(row.vault_item_id), toText(row.fansly_media_id).trim().toLowerCase()])
+    db
+      .all<Record<string, number | string | null>>(
+        `SELECT DISTINCT sold.*, v.fansly_media_id AS file, v.account_media_id, v.media_id
+         FROM (${media}) sold LEFT JOIN vault_items v ON v.id = sold.vault_item_id`,
+        parameters,
+      )
+      .flatMap((row) => Object.values(row).map((id) => toText(id).trim().toLowerCase()))
       .filter(Boolean),
   );
 
@@ -31,9 +36,10 @@ const offered = `SELECT m.vault_item_id, m.fansly_media_id FROM ppv_offers o
   JOIN ppv_offer_media m ON m.offer_id = o.id WHERE o.fan_id = @fanId AND o.creator_id = @creatorId`;
 
 export const purchasedOndiMediaKeys = (db: Reader, creatorId: number, fanId: number): Set<string> =>
-  keysOf(
-    db.all(`${offered} AND o.status = 'purchased' AND m.role = 'paid' UNION ${sales}`, { creatorId, fanId }),
-  );
+  keysOf(db, `${offered} AND o.status = 'purchased' AND m.role = 'paid' UNION ${sales}`, {
+    creatorId,
+    fanId,
+  });
 
 /** What the fan has bought, or has been shown in an offer of the last day. */
 export const unavailableOndiMediaKeys = (
@@ -42,10 +48,9 @@ export const unavailableOndiMediaKeys = (
   fanId: number,
 ): Set<string> =>
   keysOf(
-    db.all(
-      `${offered} AND (o.status = 'purchased' OR o.status IN ('prepared', 'sent')
-         AND julianday(COALESCE(o.sent_at, o.created_at)) >= julianday(@now) - 1)
-       UNION ${sales}`,
-      { creatorId, fanId, now: clock.now() },
-    ),
+    db,
+    `${offered} AND (o.status = 'purchased' OR o.status IN ('prepared', 'sent')
+       AND julianday(COALESCE(o.sent_at, o.created_at)) >= julianday(@now) - 1)
+     UNION ${sales}`,
+    { creatorId, fanId, now: clock.now() },
   );
