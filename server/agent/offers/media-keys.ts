@@ -1,7 +1,7 @@
 import type { Clock } from '../../base/clock.ts';
 import { toText } from '../../base/values.ts';
 import type { ScriptMediaItem } from '../../crm/scripts/script-media.ts';
-import type { Reader } from '../../store/database.ts';
+import type { Reader, Value } from '../../store/database.ts';
 
 const identities = [
   'fansly_media_id',
@@ -18,7 +18,7 @@ export const ondiMediaKey = (item: ScriptMediaItem): string =>
   '';
 
 /** Each medium under all its names: scripts use any of them, and Fansly may sell a copy that has an id of its own. */
-const keysOf = (db: Reader, media: string, parameters: Record<string, unknown>): Set<string> =>
+const keysOf = (db: Reader, media: string, parameters: Record<string, Value>): Set<string> =>
   new Set(
     db
       .all<Record<string, number | string | null>>(
