@@ -21,6 +21,15 @@ export const FROM_WINDOW = 'window';
 
 type AlertHealth = Omit<PurchaseNotificationHealth, 'monitoredCreators' | 'liveMonitors' | 'appHidden'>;
 
+const noSignal: Omit<AlertHealth, 'supported'> = {
+  lastSignalAt: '',
+  lastTransport: '',
+  lastAmountCents: 0,
+  lastDetectionLatencyMs: null,
+  lastNativeShownAt: '',
+  lastNativeError: '',
+};
+
 export interface PurchaseAlerts {
   /**
    * Takes any record that tells of a sale. `source` is the page or feed that it came from: one source tells of each sale
@@ -47,14 +56,7 @@ interface AlertOptions {
 export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
   const { mainWindow, desktop, service, creators, maySeeCreator, clock, log } = options;
   let workspace = createWorkspaceSales();
-  const health = {
-    lastSignalAt: '',
-    lastTransport: '',
-    lastAmountCents: 0,
-    lastDetectionLatencyMs: null as number | null,
-    lastNativeShownAt: '',
-    lastNativeError: '',
-  };
+  let health = { ...noSignal };
 
   function createWorkspaceSales() {
     const sales = createAnnouncedSales(clock);
@@ -151,6 +153,7 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
     finish() {
       const { bookings } = workspace;
       workspace = createWorkspaceSales();
+      health = { ...noSignal };
       return bookings.finish();
     },
   };

@@ -19,7 +19,7 @@ import type { CreatorDirectory } from '../service/creators.ts';
 import type { BackgroundSync } from '../sync-engine/background-sync.ts';
 import { nothing, type WindowChannels } from '../window/channels.ts';
 import type { MainWindow } from '../window/main-window.ts';
-import type { MaySeeCreator } from '../window/may-see.ts';
+import { type MaySeeCreator, onlySeen } from '../window/may-see.ts';
 import { createPurchaseAlerts, FROM_WINDOW } from './alerts.ts';
 import type { ReadIncome } from './capture/income-rises.ts';
 import { createNetworkInterceptor, type NetworkInterceptor } from './capture/network-interceptor.ts';
@@ -79,12 +79,16 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
     if (creatorId === 0) take();
     else creators.forCreatorOf(page.partition?.name ?? '', take);
   });
-  channels.answer('notifications:purchase-health', nothing, () => ({
-    ...alerts.health,
-    monitoredCreators: creators.getCreators().length,
-    liveMonitors: monitor?.getStatus() ?? [],
-    appHidden: mainWindow.current?.state.visible === false,
-  }));
+  channels.answer('notifications:purchase-health', nothing, async () => {
+    const all = creators.getCreators().map(({ id }) => ({ creatorId: id }));
+    const seen = new Set((await onlySeen(all, options.maySeeCreator)).map(({ creatorId }) => creatorId));
+    return {
+      ...alerts.health,
+      monitoredCreators: seen.size,
+      liveMonitors: monitor?.getStatus().filter(({ creatorId }) => seen.has(creatorId)) ?? [],
+      appHidden: mainWindow.current?.state.visible === false,
+    };
+  });
   channels.listen('sync:authenticated', nothing, () => {
     if (!options.keepsWatch) return;
     const watch = (monitor ??= createMonitor());

@@ -9,6 +9,8 @@ const creatorEntry = z.looseObject({
   handle: z.string().nullable(),
   display_name: z.string().nullable(),
   agency_session_namespace: z.string().nullable(),
+  /** Of which Fansly has told the whole income, the oldest first. */
+  told_periods: z.array(z.object({ fromDay: z.string(), until: z.string() })).optional(),
 });
 const creatorList = z.object({ creators: z.array(creatorEntry) });
 

@@ -115,7 +115,9 @@ export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
     log(`Sync earnings page loaded for creator ${creator.id}`);
     await pause(...pace.settleMs);
     if (await capture.waitForRevenueCapture(creator, pace.captureMs)) {
-      if (heard.earnings) await options.readEarlierEarnings(creator, page, heard.earnings);
+      if (heard.earnings) {
+        await options.readEarlierEarnings(creator, page, heard.earnings, pace === manual);
+      }
       await posts.postSyncComplete(creator);
       log(`Sync ok creator ${creator.id}: fansly revenue api captured`);
       return { ok: true, reason: 'api_snapshot_saved' };

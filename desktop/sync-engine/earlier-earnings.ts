@@ -1,7 +1,8 @@
 /**
  * Fansly's page asks for one page of the list of earnings, and a good month has more. The sync reads on from there, in
- * the creator's own page and as slowly as it posts: back to the month's beginning, or to the day that the last sync has
- * read up to. Once in the app's life it reads the whole history, the rest of a long one with the next rounds.
+ * the creator's own page and as slowly as it posts, until the month is whole. Whole days that the service has been told
+ * before are not read again, and older ones a few pages at a time: a long history takes many rounds, and no other
+ * creator waits for it.
  */
 import { type Clock, localDay } from '../../shared/clock.ts';
 import { interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
@@ -13,12 +14,12 @@ import { toBatch } from './api-parts.ts';
 import type { ReadPage } from './page-text.ts';
 import type { Pause } from './pauses.ts';
 import type { RevenuePosts } from './revenue-posts.ts';
-import { earningsIn, hasNextPage, monthStartDay } from './wallet-answers.ts';
+import { earningsIn, hasNextPage, monthStartDay, toldPeriod } from './wallet-answers.ts';
 
 const PAGE_SIZE = 1_000;
-/** Of one reading: other creators wait for their turn. */
-const MAX_PAGES = 60;
-const BEGINNING = '1970-01-01';
+/** Of one sync. A day that has more is read to its end all the same, for only whole days count. */
+const MONTH_PAGES = 60;
+const HISTORY_PAGES = 5;
 /** After every day that there can be. */
 const TODAY_TOO = '9999-12-31';
 
@@ -28,11 +29,12 @@ export interface EarningsList {
   answer: unknown;
 }
 
-/** Goes on where the list stops. What can't be read is left to the next sync. */
+/** Goes on where the list stops, to the month's beginning alone when somebody waits. Never fails: the next sync goes on. */
 export type ReadEarlierEarnings = (
   creator: SyncCreatorEntry,
   page: Page,
   list: EarningsList,
+  isAwaited: boolean,
 ) => Promise<void>;
 
 interface EarlierOptions {
@@ -47,63 +49,78 @@ interface EarlierOptions {
 
 export function createReadEarlierEarnings(options: EarlierOptions): ReadEarlierEarnings {
   const { readPage, apiHeaders, posts, pause, clock, log } = options;
-  /** The days that were read without a gap, by session: another workspace may number its creators alike. */
-  const known = new Map<string, { from: string; upTo: string }>();
 
-  return async (creator, page, list) => {
+  return async (creator, page, list, isAwaited) => {
+    if (!hasNextPage(list.answer, list.url)) return;
     const now = new Date(clock.millis());
     const partition = interactivePartitionForCreator(creator);
-    const before = known.get(partition);
-    const isCut = hasNextPage(list.answer, list.url);
-    const first = earningsIn(list.answer, list.url, now, isCut);
-    // Where one day fills the page, it is read anew together with those after it.
-    let from = !isCut ? BEGINNING : first?.days.length ? first.told.fromDay : TODAY_TOO;
-    const wanted = before ? [monthStartDay(now), before.upTo].sort()[0]! : BEGINNING;
-
-    if (from > wanted) from = await readBack(from, wanted);
-    if (from > wanted && before) return;
-    if (before) {
-      from = [from, before.from].sort()[0]!;
-      if (from > BEGINNING) from = await readBack(from, BEGINNING);
+    const known = creator.told_periods ?? [];
+    const beginning = toldPeriod(list.url, now)?.fromDay ?? TODAY_TOO;
+    const monthStart = monthStartDay(now);
+    const first = earningsIn(list.answer, list.url, now, true);
+    // Where one day fills the page, it is read anew together with those before it.
+    let day = passKnown(first?.days.length ? first.told.fromDay : TODAY_TOO);
+    try {
+      if (day > monthStart) day = await readBack(day, monthStart, MONTH_PAGES);
+      if (day > monthStart || day <= beginning || isAwaited) return;
+      await readBack(day, beginning, HISTORY_PAGES);
+    } catch (error) {
+      log(`Sync could not read all earnings of creator ${creator.id}: ${(error as Error).message}`);
     }
-    known.set(partition, { from, upTo: localDay(now.getTime()) });
 
-    /** Tells the service the days before `day`, down to `wanted` if possible. Answers how far it came. */
-    async function readBack(day: string, wanted: string): Promise<string> {
+    /** The first day of those that are known without a gap up to this one. */
+    function passKnown(day: string): string {
+      const period = known.find(({ fromDay, until }) => fromDay <= day && day <= dayOf(until));
+      return period?.fromDay ?? day;
+    }
+
+    /** Tells the service of the days before `day`, down to `wanted` or to those that it knows. Answers how far it came. */
+    async function readBack(day: string, wanted: string, pages: number): Promise<string> {
+      const knownBelow = known.findLast(({ until }) => dayOf(until) < day);
+      const lowest = knownBelow && dayOf(knownBelow.until) > wanted ? dayOf(knownBelow.until) : wanted;
       const address = new URL(list.url);
       address.searchParams.set('before', String(Math.min(new Date(`${day}T00:00`).getTime(), now.getTime())));
       address.searchParams.set('limit', String(PAGE_SIZE));
-      const { rows, hasMore } = await readRows(address, wanted);
-      const earnings = earningsIn({ response: rows }, address.href, now, hasMore);
-      if (!earnings) return day;
-      await posts.postSnapshotBatch(creator, {
-        pageUrl: list.url,
-        lifetimeTotalCents: 0,
-        ...toBatch(earnings, now),
-      });
-      return hasMore ? earnings.told.fromDay : BEGINNING;
-    }
-
-    async function readRows(address: URL, wanted: string) {
       const rows: FanslyRecord[] = [];
-      for (let count = 0; count < MAX_PAGES; count++) {
-        address.searchParams.set('offset', String(rows.length));
-        await pause(700, 2_200);
-        let answer: unknown;
-        try {
-          answer = JSON.parse(await readPage(page, requestScript(address.href, apiHeaders(partition))));
-        } catch (error) {
-          log(`Sync could not read all earnings of creator ${creator.id}: ${(error as Error).message}`);
-          break;
+      let hasMore = true;
+      const isEnough = (count: number) => {
+        const oldest = rows.length ? dayOf(rows.at(-1)!.timestamp) : TODAY_TOO;
+        return oldest < lowest || (count >= pages && oldest < dayOf(rows[0]!.timestamp));
+      };
+      let reached = day;
+      try {
+        for (let count = 0; hasMore && !isEnough(count); count++) {
+          address.searchParams.set('offset', String(rows.length));
+          await pause(700, 2_200);
+          const answer: unknown = JSON.parse(
+            await readPage(page, requestScript(address.href, apiHeaders(partition))),
+          );
+          rows.push(...rowsAfter(rows, answer));
+          hasMore = hasNextPage(answer, address.href);
         }
-        const found = recordsOf(recordOf(answer).response);
-        for (const row of found) rows.push(row);
-        if (!hasNextPage(answer, address.href)) return { rows, hasMore: false };
-        if (localDay(Number(found.at(-1)!.timestamp)) < wanted) break;
+      } finally {
+        // What came before a failure counts. An empty list would clear everything.
+        const earnings = rows.length ? earningsIn({ response: rows }, address.href, now, hasMore) : null;
+        if (earnings) {
+          const batch = { pageUrl: list.url, lifetimeTotalCents: 0, ...toBatch(earnings, now) };
+          await posts.postSnapshotBatch(creator, batch);
+          reached = earnings.told.fromDay;
+        }
       }
-      return { rows, hasMore: true };
+      return passKnown(reached);
     }
   };
+}
+
+const dayOf = (time: unknown): string => localDay(new Date(time as string | number));
+
+/** The next page's rows. A refusal, or the same page again, would pass for the end of the list or double the income. */
+function rowsAfter(rows: readonly FanslyRecord[], answer: unknown): FanslyRecord[] {
+  const { response } = recordOf(answer);
+  const next = recordsOf(response);
+  const isNext = !rows.length || !next.length || Number(next[0]!.timestamp) <= Number(rows.at(-1)!.timestamp);
+  if (!Array.isArray(response) || !isNext) throw new Error('fansly_earnings_unreadable');
+  return next;
 }
 
 /** Runs in the creator's page, as if that asked itself. */

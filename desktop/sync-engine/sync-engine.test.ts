@@ -28,6 +28,8 @@ interface Setup {
   visit?: (page: FakePage, url: string) => void;
   text?: (page: FakePage, script: string) => string;
   clock?: FakeClock;
+  /** The service's own list, of which the first creator's periods are taken. */
+  listed?: () => Promise<{ told_periods: object[] }[]>;
 }
 
 async function setUp({
@@ -36,6 +38,7 @@ async function setUp({
   visit,
   text = () => '',
   clock = fakeClock(),
+  listed = async () => [],
 }: Setup = {}) {
   const platform = createFakePlatform();
   const posts: { path: string; body: Record<string, any>; at: number }[] = [];
@@ -49,7 +52,10 @@ async function setUp({
     agency_session_namespace: 'a',
   }));
   const service = {
-    get: async () => ({ ok: true, status: 200, body: { creators: list } }),
+    async get() {
+      const [{ told_periods } = {}] = await listed();
+      return { ok: true, status: 200, body: { creators: list.map((entry) => ({ ...entry, told_periods })) } };
+    },
     async post(path: string, body: object) {
       posts.push({ path, body, at: clock.millis() - started });
       return { ok: true, status: 200, body: {}, ...(await answer(path, body)) };
@@ -222,7 +228,7 @@ describe('answers of Fansly', () => {
 });
 
 test.each([100, 1_000])(
-  'a history of 5,000 earnings is stored to the cent, told in pages of %i',
+  'a history of 5,000 earnings in pages of %i is stored to the cent, a little with each round and never twice',
   async (pageSize) => {
     const clock = fakeClock();
     const service = await startTestService({ clock });
@@ -244,9 +250,11 @@ test.each([100, 1_000])(
       return { response: asked.slice(offset, offset + Math.min(limit, pageSize)) };
     };
     let requests = 0;
+    let refusesAfter = Infinity;
     const start = () =>
       setUp({
         clock,
+        listed: async () => (await service.shell.get('/api/internal/creators')).body.creators,
         answer: async (path, body) => {
           const { status, body: answer } = await service.shell.post(path, {
             ...body,
@@ -258,34 +266,67 @@ test.each([100, 1_000])(
         visit(page, url) {
           if (url !== earningsPage) return;
           const address = `${api}/stats?before=${clock.millis()}&after=0&limit=1000&offset=0`;
+          const { expected } = days(monthStart());
+          const units = Object.values(expected).reduce((sum, cents) => sum + cents * 10, 0);
+          receives(page, `${api}/monthlystats`, months(units));
           receives(page, address, list(address));
         },
         text(_page, script) {
           const [address] = /https:[^"]+/.exec(script) ?? [];
-          requests += address ? 1 : 0;
-          return address ? JSON.stringify(list(address)) : '';
+          if (!address) return '';
+          requests += 1;
+          return JSON.stringify(requests > refusesAfter ? { success: false } : list(address));
         },
       });
-
-    let app = await start();
-    for (const round of [1, 2, 3, 4]) {
-      requests = 0;
-      if (round === 4) app = await start();
-      // The service answers in its own time.
-      let isRunning = true;
-      const result = app.engine.syncAllCreators().finally(() => (isRunning = false));
-      while (isRunning) await clock.pass(500);
-      expect(await result).toMatchObject({ ok: true });
+    const monthStart = () => `${localDay(clock.millis()).slice(0, 8)}01`;
+    const days = (from: string) => {
       const expected: Record<string, number> = {};
       for (const { timestamp, totalNet } of sales) {
-        expected[localDay(timestamp)] = (expected[localDay(timestamp)] ?? 0) + totalNet / 10;
+        const day = localDay(timestamp);
+        if (day >= from) expected[day] = (expected[day] ?? 0) + totalNet / 10;
       }
-      const days = service.db.all<{ day: string; total_cents: number }>('SELECT * FROM daily_stats');
-      expect(Object.fromEntries(days.map(({ day, total_cents }) => [day, total_cents]))).toEqual(expected);
-      // Only the first sync of each run reads all of it.
-      if (round === 2 || round === 3) expect(requests).toBeLessThan(15);
+      const rows = service.db.all<{ day: string; total_cents: number }>(
+        'SELECT * FROM daily_stats WHERE day >= ?',
+        [from],
+      );
+      return { stored: Object.fromEntries(rows.map(({ day, total_cents }) => [day, total_cents])), expected };
+    };
+
+    let app = await start();
+    const round = async (reason?: string) => {
+      requests = 0;
+      // The service answers in its own time.
+      let isRunning = true;
+      const result = app.engine.syncAllCreators({ reason }).finally(() => (isRunning = false));
+      while (isRunning) await clock.pass(500);
+      expect(await result).toMatchObject({ ok: true });
+      const { stored, expected } = days(monthStart());
+      expect(stored).toEqual(expected);
       sales.push({ timestamp: clock.millis(), type: 7101, totalNet: 77_000 });
+    };
+    // Who asks for a sync waits for the month alone.
+    await round('manual');
+    expect(requests).toBeLessThan(6);
+    for (let count = 1; count <= 12; count++) {
+      refusesAfter = count === 3 ? 2 : Infinity;
+      if (count % 4 === 0) app = await start();
+      await round();
+      expect(requests).toBeLessThan(18);
     }
+    // Nobody was at work for days, in which more was sold than a page holds.
+    for (let sale = 0; sale < 1_200; sale++) {
+      clock.advance(300_000);
+      sales.push({ timestamp: clock.millis(), type: 7101, totalNet: 1_000 + sale * 10 });
+    }
+    app = await start();
+    await round();
+    expect(requests).toBeGreaterThan(0);
+    await round();
+    // More than a page of it is today's.
+    expect(requests).toBeLessThan(4);
+    sales.pop();
+    const { stored, expected } = days('');
+    expect(stored).toEqual(expected);
   },
 );
 

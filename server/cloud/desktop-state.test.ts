@@ -40,7 +40,7 @@ function filled(): Store {
     INSERT INTO ppv_offer_media (id, offer_id, vault_item_id) VALUES (1, 1, 1), (2, 2, 1);
     INSERT INTO revenue_goals (id, agency_id, creator_id, target_cents, start_day, target_day) VALUES
       (1, 3, 1, 5, '2026-01-01', '2026-02-01'), (2, 3, NULL, 5, '2026-01-01', '2026-02-01');
-    INSERT INTO revenue_coverage VALUES
+    INSERT INTO revenue_coverage (creator_id, from_day, until) VALUES
       (1, '2026-01-01', '2026-02-01'), (2, '2026-01-01', '2026-02-01'), (9, '2026-01-01', '2026-02-01');
     INSERT INTO ai_agent_drafts (id, agency_id, creator_id, fan_id, body, confidence, source_message_id)
       VALUES (1, 3, 2, 2, 'Draft', 0.86, 1), (2, 3, 1, 1, 'Hidden', 0, NULL);`);

@@ -329,8 +329,14 @@ export const dailyStats = table(
  */
 export const revenueCoverage = table('revenue_coverage', {
   creator_id: 'INTEGER NOT NULL PRIMARY KEY REFERENCES creators(id) ON DELETE CASCADE',
+  /** The newest of the periods, for older builds. */
   from_day: 'TEXT NOT NULL',
   until: 'TEXT NOT NULL',
+  /**
+   * All of them, the oldest first, as JSON. Older builds leave it empty: they took a page of Fansly's list for the whole
+   * of it, so what they claim counts for nothing.
+   */
+  periods: 'TEXT',
 });
 
 /**

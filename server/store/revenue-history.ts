@@ -58,6 +58,8 @@ export function clearExactDuplicateCreatorStats(
     db.transaction(() => {
       db.run('DELETE FROM daily_stats WHERE creator_id = ?', [id]);
       db.run('DELETE FROM revenue_events WHERE creator_id = ?', [id]);
+      // Or the next sync would take those days for read.
+      db.run('DELETE FROM revenue_coverage WHERE creator_id = ?', [id]);
       db.run(
         `UPDATE creators SET lifetime_revenue_cents = 0, lifetime_synced_at = NULL, last_sync_at = NULL,
            updated_at = ? WHERE id = ?`,

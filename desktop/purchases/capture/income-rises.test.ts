@@ -48,6 +48,15 @@ test.each<[string, Answer[], (number | 'same' | null)[]]>([
     [null, null, null, 500],
   ],
   [
+    'a full list, in which a sale takes the place of a larger one, then of an equal one',
+    [
+      [statistics, [row(-9, 20), row(-99, 70)]],
+      [statistics, [row(1, 5), row(-9, 20)]],
+      [statistics, [row(2, 20), row(1, 5)]],
+    ],
+    [null, 500, 2000],
+  ],
+  [
     'a month that grows, is looked at in part, and again as a whole',
     [
       [months, [month(20)]],

@@ -38,10 +38,10 @@ export function createIncomeRises(readIncome: ReadIncome, clock: Pick<Clock, 'mi
     const totalCents = totalOf(payload, url);
     if (totalCents === null) return { isNew: true, rise: null };
     const before = known.get(key);
-    if (before?.totalCents === totalCents) return { isNew: false, rise: null };
-
     // An empty list has told of everything up to now.
     const newest = Math.max(before?.newest ?? 0, ...timesIn(payload)) || clock.millis();
+    if (before?.totalCents === totalCents && before.newest === newest) return { isNew: false, rise: null };
+
     const now: Known = { totalCents, readAt: clock.now(), newest, range: rangeOf(url) };
     known.set(key, now);
     const amountCents = before ? riseBetween(before, now, payload, url) : 0;
@@ -76,11 +76,12 @@ export function createIncomeRises(readIncome: ReadIncome, clock: Pick<Clock, 'mi
   function riseBetween(before: Known, now: Known, payload: unknown, url: string): number {
     const rise = now.totalCents - before.totalCents;
     if (timesIn(payload).length === 0) return before.range === now.range ? rise : 0;
-    // Who looks at a longer time sees more income, but no more sales.
+    // Who looks at a longer time sees more income, but no more sales. And in a full list a new sale takes the place of an
+    // old one, which may have been worth more.
     const response = recordsOf(recordOf(payload).response).filter(
       ({ timestamp }) => Number(timestamp) > before.newest,
     );
-    if (rise <= 0 || response.length === 0) return 0;
+    if (response.length === 0) return 0;
     return Math.round(readIncome({ ...recordOf(payload), response }, url) * 100);
   }
 

@@ -4,6 +4,7 @@ import { refuse } from '../../base/errors.ts';
 import type { FreshState } from '../../base/ports.ts';
 import { recordOf, toNullableInt, toText } from '../../base/values.ts';
 import type { Writer } from '../../store/database.ts';
+import { toldPeriodsOf } from '../revenue/told-days.ts';
 import { PLACEHOLDER_CREATOR_ID } from '../../store/defaults.ts';
 import type { CreatorRow } from '../../store/rows.ts';
 
@@ -12,7 +13,7 @@ export function createCreatorConnectionRoutes(deps: { db: Writer; clock: Clock; 
   const { db, clock } = deps;
 
   const syncList: RequestHandler = (_request, response) => {
-    const creators = db.all(
+    const creators = db.all<{ id: number }>(
       `SELECT c.id, c.agency_id, c.platform, c.platform_creator_id, c.handle, c.display_name,
          c.connection_status, c.connection_source, c.is_visible, a.session_namespace AS agency_session_namespace
        FROM creators c JOIN agencies a ON a.id = c.agency_id
@@ -21,7 +22,9 @@ export function createCreatorConnectionRoutes(deps: { db: Writer; clock: Clock; 
        ORDER BY julianday(c.updated_at) DESC, c.id DESC`,
       [PLACEHOLDER_CREATOR_ID],
     );
-    response.json({ creators });
+    response.json({
+      creators: creators.map((creator) => ({ ...creator, told_periods: toldPeriodsOf(db, creator.id) })),
+    });
   };
 
   const confirm: RequestHandler = (request, response) => {

@@ -4,7 +4,7 @@
  * day on which it was paid, so it adds nothing to the day.
  */
 import { localDay, parseInstant } from '../../base/clock.ts';
-import { isRecord, toText } from '../../base/values.ts';
+import { isRecord, parseJsonArray, toText } from '../../base/values.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 
 export interface ToldPeriod {
@@ -22,10 +22,11 @@ export function readToldPeriod(value: unknown): ToldPeriod | null {
   return { fromDay, until: new Date(until).toISOString() };
 }
 
-const periodOf = (db: Reader, creatorId: number): ToldPeriod | undefined =>
-  db.get<ToldPeriod>('SELECT from_day AS fromDay, until FROM revenue_coverage WHERE creator_id = ?', [
-    creatorId,
-  ]);
+/** The periods that have been told, with gaps between them; the oldest first. */
+export function toldPeriodsOf(db: Reader, creatorId: number): ToldPeriod[] {
+  const periods = db.value<string>('SELECT periods FROM revenue_coverage WHERE creator_id = ?', [creatorId]);
+  return parseJsonArray(periods).flatMap((period) => readToldPeriod(period) ?? []);
+}
 
 /** The last day of which the period tells anything. */
 export const lastDay = ({ until }: ToldPeriod) => localDay(Date.parse(until) - 1);
@@ -36,47 +37,50 @@ export const lastDay = ({ until }: ToldPeriod) => localDay(Date.parse(until) - 1
  * late, or from another device.
  */
 export function beginToldPeriod(db: Writer, creatorId: number, period: ToldPeriod): string | undefined {
-  const known = periodOf(db, creatorId);
+  const known = toldPeriodsOf(db, creatorId);
   const last = lastDay(period);
   const endsWithin = localDay(Date.parse(period.until)) === last;
-  const toldFurther =
-    known && endsWithin && known.until > period.until && known.fromDay <= last ? last : undefined;
+  const isToldFurther =
+    endsWithin && known.some(({ fromDay, until }) => until > period.until && fromDay <= last);
+  const toldFurther = isToldFurther ? last : undefined;
   db.run(
     `DELETE FROM daily_stats
      WHERE creator_id = ? AND currency = 'USD' AND day >= ? AND day <= ? AND day IS NOT ?`,
     [creatorId, period.fromDay, last, toldFurther ?? null],
   );
-  const meets =
-    known &&
-    period.fromDay <= localDay(Date.parse(known.until)) &&
-    known.fromDay <= localDay(Date.parse(period.until));
-  // Of two periods with a gap between them the later one is worth more.
-  if (known && !meets && known.until > period.until) return toldFurther;
-  const [fromDay, until] = meets
-    ? [[known.fromDay, period.fromDay].sort()[0]!, [known.until, period.until].sort()[1]!]
-    : [period.fromDay, period.until];
-  db.run('INSERT OR REPLACE INTO revenue_coverage (creator_id, from_day, until) VALUES (?, ?, ?)', [
-    creatorId,
-    fromDay,
-    until,
-  ]);
+  const periods = joinPeriods([...known, period]);
+  const { fromDay, until } = periods.at(-1)!;
+  db.run(
+    'INSERT OR REPLACE INTO revenue_coverage (creator_id, from_day, until, periods) VALUES (?, ?, ?, ?)',
+    [creatorId, fromDay, until, JSON.stringify(periods)],
+  );
   return toldFurther;
 }
 
+/** Those that meet become one. */
+function joinPeriods(periods: readonly ToldPeriod[]): ToldPeriod[] {
+  const joined: ToldPeriod[] = [];
+  for (const period of periods.toSorted((a, b) => a.fromDay.localeCompare(b.fromDay))) {
+    const before = joined.at(-1);
+    if (!before || localDay(Date.parse(before.until)) < period.fromDay) joined.push({ ...period });
+    else if (before.until < period.until) before.until = period.until;
+  }
+  return joined;
+}
+
 export function hasToldInstant(db: Reader, creatorId: number, instant: string): boolean {
-  const period = periodOf(db, creatorId);
   const time = parseInstant(instant);
-  return period !== undefined && localDay(time) >= period.fromDay && time <= Date.parse(period.until);
+  return toldPeriodsOf(db, creatorId).some(
+    ({ fromDay, until }) => localDay(time) >= fromDay && time <= Date.parse(until),
+  );
 }
 
 /** Whether the history has told anything of the time from the day on. */
-export function hasToldSince(db: Reader, creatorId: number, day: string): boolean {
-  const period = periodOf(db, creatorId);
-  return period !== undefined && lastDay(period) >= day;
-}
+export const hasToldSince = (db: Reader, creatorId: number, day: string): boolean =>
+  toldPeriodsOf(db, creatorId).some((period) => lastDay(period) >= day);
 
 /** Whether the history has told the day from its beginning to its end. */
-export function hasToldDay(db: Reader, creatorId: number, day: string): boolean {
-  const period = periodOf(db, creatorId);
-  return period !== undefined && day >= period.fromDay && day < localDay(Date.parse(period.until));
-}
+export const hasToldDay = (db: Reader, creatorId: number, day: string): boolean =>
+  toldPeriodsOf(db, creatorId).some(
+    ({ fromDay, until }) => day >= fromDay && day < localDay(Date.parse(until)),
+  );
