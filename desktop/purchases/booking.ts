@@ -57,8 +57,8 @@ interface Waiting {
 }
 
 export function createBookings({ service, onNameless, onBooking, clock, log }: BookingOptions): Bookings {
-  /** The hash of each booked sale; empty where the service has it from somebody else. */
-  const booked = new WeakMap<AnnouncedSale, string>();
+  /** What each sale was last booked under; null where the service has it from somebody else. */
+  const booked = new WeakMap<AnnouncedSale, Pick<PurchaseImport, 'sourceHash' | 'toastHash'> | null>();
   const toastHashes = new Map<string, AnnouncedSale>();
   const waiting = new Map<AnnouncedSale, Waiting>();
   let isEnding = false;
@@ -73,22 +73,15 @@ export function createBookings({ service, onNameless, onBooking, clock, log }: B
 
   /** Fansly's number of a sale may come after its toast has been booked. */
   const isDone = (sale: AnnouncedSale) => {
-    const hash = booked.get(sale);
-    if (!hash || !toastHashes.has(hash)) return hash !== undefined;
-    return !sale.reports.some(({ alert }) => isNumbered(alert));
+    const name = booked.get(sale);
+    if (!name) return name === null;
+    return name.sourceHash !== name.toastHash || !sale.reports.some(({ alert }) => isNumbered(alert));
   };
 
   function book(sale: AnnouncedSale, session: string) {
     if (isDone(sale) || waiting.has(sale)) return;
     later(sale, GATHERING_MS, async () => {
-      if (isDone(sale)) return;
-      const purchase = purchaseImport(sale.reports);
-      if (!purchase) return onNameless(sale);
-      const toastHash = booked.get(sale) || ownToastHash(sale, purchase.toastHash);
-      const sourceHash = purchase.sourceHash || toastHash;
-      booked.set(sale, sourceHash);
-      onBooking(sale, sourceHash);
-      await persistPurchaseAlert(sale, { ...purchase, sourceHash, toastHash }, session);
+      if (!isDone(sale)) await persistPurchaseAlert(sale, session);
     });
   }
 
@@ -103,26 +96,33 @@ export function createBookings({ service, onNameless, onBooking, clock, log }: B
     return own;
   }
 
-  async function persistPurchaseAlert(
-    sale: AnnouncedSale,
-    purchase: PurchaseImport,
-    session: string,
-    tries = 0,
-  ): Promise<void> {
+  /** Each try tells all that is known by then. */
+  async function persistPurchaseAlert(sale: AnnouncedSale, session: string, tries = 0): Promise<void> {
+    const purchase = purchaseImport(sale.reports);
+    if (!purchase) return onNameless(sale);
+    const toastHash = booked.get(sale)?.toastHash ?? ownToastHash(sale, purchase.toastHash);
+    const sourceHash = purchase.sourceHash || toastHash;
+    booked.set(sale, { sourceHash, toastHash });
+    onBooking(sale, sourceHash);
     try {
-      const { ok, status } = await service.post('/api/internal/purchase', purchase, session);
+      const { ok, status } = await service.post(
+        '/api/internal/purchase',
+        { ...purchase, sourceHash, toastHash },
+        session,
+      );
       if (!ok) throw new Error(`HTTP ${status}`);
     } catch (error) {
       log('purchase-ingest', `failed: ${(error as Error).message}`);
       const delayMs = RETRIES_MS[tries];
       if (delayMs === undefined || isEnding) return;
-      later(sale, delayMs, () => persistPurchaseAlert(sale, purchase, session, tries + 1));
+      waiting.get(sale)?.timer.cancel();
+      later(sale, delayMs, () => persistPurchaseAlert(sale, session, tries + 1));
     }
   }
 
   return {
     book,
-    isBooked: (sale) => void (booked.has(sale) || booked.set(sale, '')),
+    isBooked: (sale) => void (booked.has(sale) || booked.set(sale, null)),
     async finish() {
       isEnding = true;
       const last = [...waiting.values()];

@@ -175,6 +175,25 @@ it('books again what the service has missed, as the same sale', async () => {
   expect(bookings).toEqual([bookings[0], bookings[0], bookings[0]]);
 });
 
+it('tells with the next try what was learned of a sale since the last one', async () => {
+  const { embedded, bookings, clock } = await startWatch({ status: [503, 200] });
+  embedded.sends('dovra:purchase-detected', toast());
+  await clock.pass(1_500);
+  fanslyTells(embedded, { message: sale(1) });
+  await clock.pass(60_000);
+  const [first, ...later] = bookings;
+  expect(later).toMatchObject([{ sourceHash: `fansly:${sale(1).id}`, toastHash: first!.sourceHash }]);
+});
+
+it('tells how creators are watched only of those whom the window’s user may see', async () => {
+  const { window, health, clock } = await startWatch({ creators: [ada, { ...ada, id: 8, handle: 'bea' }] });
+  window.sends('sync:authenticated');
+  await clock.pass(40_000);
+  expect((await health()).liveMonitors.map(({ creatorId }) => creatorId)).toEqual([7, 8]);
+  (window as FakePage).onRun = (script) => (script.includes('/7/shown') ? 204 : 403);
+  expect(await health()).toMatchObject({ monitoredCreators: 1, liveMonitors: [{ creatorId: 7 }] });
+});
+
 it('names a sale that only a toast told of by Fansly’s number, once that comes', async () => {
   const { embedded, alerts, bookings, clock } = await startWatch();
   const list = (...response: object[]) => ({ success: true, response });

@@ -185,7 +185,8 @@ const findByToast = (db: Reader, event: IncomingEvent, hash = event.sourceHash):
         `SELECT e.* FROM events e JOIN revenue_events r ON r.source_hash = e.source_hash
          WHERE e.creator_id = @creatorId AND e.platform = @platform
            AND e.created_at BETWEEN date(@createdAt, '-1 day') AND date(@createdAt, '+2 days')
-           AND r.creator_id = e.creator_id AND json_extract(r.raw_payload, '$.toastHash') = @hash`,
+           AND r.creator_id = e.creator_id
+           AND CASE WHEN json_valid(r.raw_payload) THEN r.raw_payload ->> '$.toastHash' END = @hash`,
         { ...event, hash },
       )
     : undefined;

@@ -328,6 +328,13 @@ test('a toast that was drawn again is an old sale only when an equal one is book
   expect(books()).toEqual(sold(3, 3700));
 });
 
+test('a sale whose stored details are damaged hinders no later one', async () => {
+  await buy({ sourceHash: 'old' });
+  service.db.run(`UPDATE revenue_events SET raw_payload = '{"cut' WHERE creator_id = ?`, [creatorId]);
+  const sourceHash = 'fansly-toast:2:2026-03-10T12:00';
+  expect(await buy({ sourceHash, amountCents: 700 })).toMatchObject({ inserted: true });
+});
+
 test('what was read for another workspace is refused, whatever the creator’s id', async () => {
   const namespace = service.db.value<string>('SELECT session_namespace FROM agencies WHERE id = ?', [
     owner.agencyId,
