@@ -76,8 +76,8 @@ export function createReadEarlierEarnings(options: EarlierOptions): ReadEarlierE
 
     /** Tells the service of the days before `day`, down to `wanted` or to those that it knows. Answers how far it came. */
     async function readBack(day: string, wanted: string, pages: number): Promise<string> {
-      const knownBelow = known.findLast(({ until }) => dayOf(until) < day);
-      const lowest = knownBelow && dayOf(knownBelow.until) > wanted ? dayOf(knownBelow.until) : wanted;
+      const ends = known.map(({ until }) => dayOf(until)).filter((end) => end < day);
+      const lowest = [wanted, ...ends].sort().at(-1)!;
       const address = new URL(list.url);
       address.searchParams.set('before', String(Math.min(new Date(`${day}T00:00`).getTime(), now.getTime())));
       address.searchParams.set('limit', String(PAGE_SIZE));
