@@ -175,6 +175,25 @@ it('books again what the service has missed, as the same sale', async () => {
   expect(bookings).toEqual([bookings[0], bookings[0], bookings[0]]);
 });
 
+it('takes no income that is read back for new sales', async () => {
+  const { embedded, alerts, clock } = await startWatch();
+  const now = clock.millis();
+  const day = 86_400_000;
+  const reads = async (query: string, timestamp: number) => {
+    const response = [{ timestamp, type: 7101, totalNet: 20_000 }];
+    const url = `https://apiv3.fansly.com/api/v1/account/wallets/earnings/stats?${query}`;
+    fanslyTells(embedded, { answer: [url, { success: true, response }] });
+    await clock.pass(3_000);
+  };
+  await reads(`before=${now - 3 * day}&offset=0`, now - 4 * day);
+  await reads(`before=${now - day}&offset=0`, now - 2 * day);
+  await reads(`before=${now}&offset=100`, now - day);
+  await reads(`before=${now}&offset=0`, now - 1_000);
+  expect(alerts()).toEqual([]);
+  await reads(`before=${now + 20_000}&offset=0`, now + 10_000);
+  expect(alerts()).toMatchObject([{ amountCents: 2_000, transport: 'revenue-delta' }]);
+});
+
 it('tells with the next try what was learned of a sale since the last one', async () => {
   const { embedded, bookings, clock } = await startWatch({ status: [503, 200] });
   embedded.sends('dovra:purchase-detected', toast());

@@ -58,7 +58,7 @@ export function createReadEarlierEarnings(options: EarlierOptions): ReadEarlierE
     const beginning = toldPeriod(list.url, now)?.fromDay ?? TODAY_TOO;
     const monthStart = monthStartDay(now);
     const first = earningsIn(list.answer, list.url, now, true);
-    // Where one day fills the page, it is read anew together with those before it.
+    // Where one day fills the page, that is told together with what follows.
     let day = passKnown(first?.days.length ? first.told.fromDay : TODAY_TOO);
     try {
       if (day > monthStart) day = await readBack(day, monthStart, MONTH_PAGES);
@@ -79,9 +79,10 @@ export function createReadEarlierEarnings(options: EarlierOptions): ReadEarlierE
       const ends = known.map(({ until }) => dayOf(until)).filter((end) => end < day);
       const lowest = [wanted, ...ends].sort().at(-1)!;
       const address = new URL(list.url);
-      address.searchParams.set('before', String(Math.min(new Date(`${day}T00:00`).getTime(), now.getTime())));
       address.searchParams.set('limit', String(PAGE_SIZE));
-      const rows: FanslyRecord[] = [];
+      const isAfterList = day === TODAY_TOO;
+      if (!isAfterList) address.searchParams.set('before', String(new Date(`${day}T00:00`).getTime()));
+      const rows: FanslyRecord[] = isAfterList ? rowsAfter([], list.answer) : [];
       let hasMore = true;
       const isEnough = (count: number) => {
         const oldest = rows.length ? dayOf(rows.at(-1)!.timestamp) : TODAY_TOO;

@@ -2,6 +2,7 @@
 import { localDay } from '../../shared/clock.ts';
 import { type FanEarningType, fanEarningType, fanslyTimestampToIso } from '../../shared/fansly/earnings.ts';
 import { type FanslyRecord, recordOf, recordsOf } from '../../shared/fansly/records.ts';
+import { isUpToNow } from '../../shared/fansly/revenue-address.ts';
 import { noRevenue, type RevenueBucket, type RevenueTotals } from '../../shared/fansly/revenue-totals.ts';
 
 export interface DayRevenue {
@@ -109,8 +110,6 @@ export function earningsIn(answer: unknown, url: string, now: Date, hasMore: boo
   return told && { days: parseFanslyEarningsDailyRows(answer).filter(({ day }) => isTold(told, day)), told };
 }
 
-const RECENT_MS = 10 * 60_000;
-
 /**
  * The address says between which times the earnings were asked for, and `since` from when on they came. Null when that
  * holds no whole day.
@@ -120,8 +119,9 @@ export function toldPeriod(url: string, now: Date, since = 0): ToldPeriod | null
   const time = (name: string) => Date.parse(fanslyTimestampToIso(query?.get(name)));
   const [after, before] = [Math.max(time('after') || 0, since), time('before')];
   const fromDay = after > 0 ? firstWholeDay(after) : '1970-01-01';
-  const isUpToNow = !(before < now.getTime() - RECENT_MS);
-  const until = isUpToNow ? Math.min(before || Infinity, now.getTime()) : startOfDay(before + 1);
+  const until = isUpToNow(url, now.getTime())
+    ? Math.min(before || Infinity, now.getTime())
+    : startOfDay(before + 1);
   return localDay(until - 1) < fromDay ? null : { fromDay, until: new Date(until).toISOString() };
 }
 

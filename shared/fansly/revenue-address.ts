@@ -1,6 +1,8 @@
-import { isFanslyFanEarningsUrl } from './earnings.ts';
+import { fanslyTimestampToIso, isFanslyFanEarningsUrl } from './earnings.ts';
 import { fanslySite } from './site.ts';
 
+/** Clocks differ, and an answer takes its time. */
+const RECENT_MS = 10 * 60_000;
 const domain = new URL(fanslySite.webOrigin).hostname;
 const unversionedApi = `api.${domain}`;
 const isVersionedApi = (host: string) =>
@@ -15,4 +17,15 @@ export function isFanslyRevenueUrl(address: string): boolean {
     url.hostname === unversionedApi &&
     /^\/[^/]+\/(.*\/)?(earnings|statistics|revenue|statements)/i.test(url.pathname)
   );
+}
+
+/** Whether what was asked for goes up to now, as far as the address says. */
+export function isUpToNow(url: string, now: number): boolean {
+  const before = URL.parse(url)?.searchParams.get('before');
+  return !(Date.parse(fanslyTimestampToIso(before)) < now - RECENT_MS);
+}
+
+/** Whether a list that was asked for there begins with what was sold last. */
+export function beginsWithNewest(url: string, now: number): boolean {
+  return isUpToNow(url, now) && !(Number(URL.parse(url)?.searchParams.get('offset')) > 0);
 }

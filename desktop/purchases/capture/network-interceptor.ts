@@ -4,7 +4,7 @@
  */
 import type { Clock, Timer } from '../../../shared/clock.ts';
 import type { PurchaseSignal } from '../../../shared/fansly/purchase-text.ts';
-import { isFanslyRevenueUrl } from '../../../shared/fansly/revenue-address.ts';
+import { beginsWithNewest, isFanslyRevenueUrl } from '../../../shared/fansly/revenue-address.ts';
 import type { FanslySite } from '../../../shared/fansly/site.ts';
 import { creatorIdFromWebContents } from '../../browser-view-lifecycle.ts';
 import { tellPage } from '../../fansly/page-channels.ts';
@@ -118,6 +118,11 @@ export function createNetworkInterceptor(options: InterceptorOptions): NetworkIn
 
   /** Pages ask for the same statistic several times in a row. The last answer counts. */
   function scheduleIncome(creatorId: number, { url, resourceType }: ObservedResponse, payload: unknown) {
+    // What the sync reads back tells of no new sale.
+    if (!beginsWithNewest(url, clock.millis())) {
+      options.onRevenueCaptured({ creatorId, payload, sourceUrl: url });
+      return;
+    }
     const { origin, pathname } = new URL(url);
     const key = [creatorId, resourceType.toUpperCase(), origin + pathname].join(':');
     waitingIncome.get(key)?.cancel();
