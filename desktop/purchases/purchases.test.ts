@@ -209,7 +209,7 @@ it('tells how creators are watched only of those whom the window’s user may se
   window.sends('sync:authenticated');
   await clock.pass(40_000);
   expect((await health()).liveMonitors.map(({ creatorId }) => creatorId)).toEqual([7, 8]);
-  (window as FakePage).onRun = (script) => (script.includes('/7/shown') ? 204 : 403);
+  window.onRun = (script) => (script.includes('/7/shown') ? 204 : 403);
   expect(await health()).toMatchObject({ monitoredCreators: 1, liveMonitors: [{ creatorId: 7 }] });
 });
 
