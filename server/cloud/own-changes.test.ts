@@ -102,6 +102,13 @@ test.each<[name: string, here: string, there: string, question: string, answer: 
     [{ platform_fan_id: '700', body: 'Here' }],
   ],
   [
+    'a fan deleted there and met again, written about here',
+    "INSERT INTO notes (fan_id, body) VALUES (1, 'Here')",
+    "DELETE FROM fans; INSERT INTO fans (id, creator_id, platform_fan_id) VALUES (930000000, 1, '700')",
+    'SELECT f.id, body FROM fans f JOIN notes n ON n.fan_id = f.id',
+    [{ id: 930000000, body: 'Here' }],
+  ],
+  [
     'a row without an id in the place of a deleted one',
     'DELETE FROM fan_tags; INSERT INTO fan_tags (fan_id, tag_id) VALUES (1, 9)',
     "UPDATE notes SET body = 'There'",

@@ -58,6 +58,7 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
   const tables = ['creators', 'creator_employee_assignments', ...desktopStateTables.map(([, table]) => table)]
     .filter((name, index, all) => !booked.has(name) && all.indexOf(name) === index)
     .map((name) => describe(db, name));
+  const fansTable = tables.find(({ name }) => name === 'fans')!;
   /**
    * Ids only rise, so rows with higher ones than these were added here. It saves a note for each message. `saved` is
    * where they begin once the save under way is taken.
@@ -190,17 +191,11 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
       row[column] = idThere(ids, parent, row[column] as number);
       if (db.get(`SELECT 1 FROM ${parent} WHERE id = ?`, [row[column]])) continue;
       const fan = parent === 'fans' && fans.get(row[column]);
-      if (fan) {
-        // There was nothing to the fan there, but here there is.
-        add(
-          tables.find(({ name }) => name === parent)!,
-          fan,
-        );
-        continue;
-      }
+      // There was nothing to the fan there, but here there is.
+      if (fan) row[column] = add(fansTable, fan).id!;
       // What belonged to a row that is deleted there went with it.
-      if (required) return;
-      row[column] = null;
+      else if (required) return;
+      else row[column] = null;
     }
     let there = db.get<Row>(`SELECT * FROM ${name} WHERE ${table.isIt}`, before ?? row);
     if (!before) {
