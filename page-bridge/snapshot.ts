@@ -15,7 +15,10 @@ import { extractVisibleRevenue } from './readers/visible-revenue.ts';
 interface SnapshotNeeds extends Pick<PageContext, 'document' | 'clock' | 'log'> {
   sendToHost: SendToHost;
   openChat: OpenChat;
-  identities: Pick<ChatIdentities, 'get' | 'remember' | 'isNameOfAnother' | 'scheduleMessagingIdentity'>;
+  identities: Pick<
+    ChatIdentities,
+    'get' | 'remember' | 'isNameOfAnother' | 'isCreator' | 'scheduleMessagingIdentity'
+  >;
   /** The spend badges follow what the page shows. */
   scheduleFanSpendTagRender: (delayMs: number) => void;
 }

@@ -105,7 +105,9 @@ test("the fan in the chat's header wins over links among the messages and in the
     <a href="/user200000002" at="600 500 200 20">Anna</a>
     <a href="https://elsewhere.example/user999999999" at="700 100 200 40">Anna</a>
     <a href="/user100000001" at="600 100 200 40">anna_lee Gallery</a>`);
-  expect(visibleChatProfileIdentity(viewPage(page), '501', { activeChatName: 'Anna' })).toMatchObject({
+  expect(
+    visibleChatProfileIdentity(viewPage(page), '501', { activeChatName: 'Anna' }, () => false),
+  ).toMatchObject({
     accountId: '100000001',
     handle: '@anna_lee',
     displayName: 'Anna',
@@ -152,6 +154,26 @@ describe('the fan of the open chat', () => {
     expect(read('502', rafaelsPage)).toMatchObject(known);
     identities.rememberMessagingIdentities(groups({ ...named, partner: { username: 'fan7' } }));
     expect(identities.get('502')).toMatchObject(known);
+  });
+
+  it('is never the creator, nor whom a message links, though Fansly does not list the chat', () => {
+    const menu = shows('900000009', 'Ada', 'fan7');
+    expect(read('502', menu).accountId).toBe('900000009');
+    const answer = groups(annasRow);
+    const lastMessage = { senderId: '900000009' };
+    Object.assign(answer.response.aggregationData, { groups: [{ id: anna.groupId, lastMessage }] });
+    identities.rememberMessagingIdentities(answer);
+    const message = '<a href="/user300000003" at="600 500 200 20">my friend</a>';
+    expect(read('502', menu + message)).toMatchObject({ accountId: '', handle: '@fan7' });
+    expect(read('502', menu + rafaelsPage)).toMatchObject(known);
+  });
+
+  it('is not called by an earlier handle', () => {
+    for (const name of ['fan7', 'rafa']) {
+      const partner = { username: name, displayName: name };
+      identities.rememberMessagingIdentities(groups({ ...rafael, partner }));
+    }
+    expect(identities.get('502')).toMatchObject({ handle: '@rafa', displayName: 'rafa' });
   });
 });
 

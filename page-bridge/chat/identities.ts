@@ -6,12 +6,14 @@
 import { isRealName } from '../../shared/fansly/fan-name.ts';
 import type { PageContext } from '../context.ts';
 import type { Gateway, RequestOptions, RequestPriority } from '../gateway/gateway.ts';
+import { firstText, recordOf } from '../../shared/fansly/records.ts';
 import { comparable } from '../dom/texts.ts';
 import { joinRunning } from '../join-running.ts';
 import {
   groupIdOf,
   MESSAGING_GROUPS_PATH,
   messagingPayloadAccounts,
+  messagingPayloadGroups,
   messagingPayloadRows,
   normalizeMessagingIdentity,
   type FanIdentity,
@@ -28,6 +30,8 @@ export interface ChatIdentities {
   remember(seen: SeenFan): FanIdentity | undefined;
   /** Whether this is the name of a fan with whom another chat is held. While the page changes chats it shows both. */
   isNameOfAnother(groupId: string, name: string): boolean;
+  /** Whether the account is the creator's own, who is never the fan. */
+  isCreator(accountId: string): boolean;
   /** Keeps what an answer of the messaging groups tells, and answers of how many groups. */
   rememberMessagingIdentities(answer: unknown): number;
   /** Reads the newest groups again, at most every two minutes unless forced. Never fails. */
@@ -59,6 +63,7 @@ export function createChatIdentities({
   const remembered: (() => void)[] = [];
   const identified: (() => void)[] = [];
   let rememberedAt = 0;
+  let creatorsAccount = '';
 
   /** The fan whom Fansly itself named. What is sold goes to them. */
   const partnerOf = (groupId: string) => {
@@ -77,12 +82,25 @@ export function createChatIdentities({
     return identities.get(groupId);
   }
 
+  /** In a chat of two, who isn't the fan is the creator. What a link to her was taken for goes. */
+  function learnCreator(answer: unknown, fans: readonly FanIdentity[]) {
+    const accounts = new Map(fans.map(({ groupId, accountId }) => [groupId, accountId]));
+    for (const group of messagingPayloadGroups(answer)) {
+      const fan = accounts.get(groupIdOf(group));
+      const sender = firstText(recordOf(group.lastMessage).senderId);
+      if (fan && sender && sender !== fan) creatorsAccount = sender;
+    }
+    for (const { groupId, accountId, source } of identities.values())
+      if (source && accountId === creatorsAccount) identities.delete(groupId);
+  }
+
   function rememberMessagingIdentities(answer: unknown) {
     const accounts = messagingPayloadAccounts(answer);
     const found = messagingPayloadRows(answer)
       .filter(groupIdOf)
       .map((row) => normalizeMessagingIdentity(groupIdOf(row), row, accounts))
       .filter(({ verified }) => verified);
+    learnCreator(answer, found);
     for (const identity of found) {
       const known = identities.get(identity.groupId);
       const isSame = known?.accountId === identity.accountId;
@@ -161,6 +179,7 @@ export function createChatIdentities({
       others(groupId).some(({ handle, displayName }) =>
         [handle, displayName].map(comparable).includes(comparable(name)),
       ),
+    isCreator: (accountId) => accountId === creatorsAccount,
     rememberMessagingIdentities,
     refreshMessagingIdentities,
     scheduleMessagingIdentity,
@@ -174,7 +193,8 @@ export function createChatIdentities({
 function withBetterNames(identity: FanIdentity, other: FanIdentity): FanIdentity {
   const handle = identity.handle || other.handle;
   const [displayName = identity.displayName || other.displayName] = [identity, other]
-    .map((one) => one.displayName)
-    .filter((name) => isRealName(name, handle));
+    // Each beside its own handle: an earlier one is no name either.
+    .filter((one) => isRealName(one.displayName, one.handle || handle))
+    .map((one) => one.displayName);
   return { ...identity, handle, displayName, avatarUrl: identity.avatarUrl || other.avatarUrl };
 }

@@ -10,7 +10,7 @@ import { visibleChatProfileIdentity } from './profile-link.ts';
 
 export type OpenFan = Omit<FanIdentity, 'source'>;
 
-type Identities = Pick<ChatIdentities, 'get' | 'remember' | 'isNameOfAnother'>;
+type Identities = Pick<ChatIdentities, 'get' | 'remember' | 'isNameOfAnother' | 'isCreator'>;
 
 /** `groupId` is the open chat's, empty when that is unknown. */
 export function readOpenFan(
@@ -25,7 +25,7 @@ export function readOpenFan(
     activeChatHandle: own(context.activeChatHandle),
     activeChatName: own(context.activeChatName),
   };
-  const seen = visibleChatProfileIdentity(view, groupId, names);
+  const seen = visibleChatProfileIdentity(view, groupId, names, identities.isCreator);
   const fan = seen ? identities.remember(seen) : identities.get(groupId);
   const handle = fan?.handle || names.activeChatHandle;
   return {

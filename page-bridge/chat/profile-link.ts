@@ -63,8 +63,20 @@ export function headerProfileLink(document: Document): ProfileLink | null {
   return selectFanslyProfileIdentityCandidate(links);
 }
 
-export function visibleChatProfileIdentity(sight: Sight, groupId: string, chat: ChatNames): SeenFan | null {
-  const link = groupId ? selectFanslyProfileIdentityCandidate(visibleProfileLinks(sight, chat)) : null;
+/** `isCreator` knows the creator's own account, to which menus lead. */
+export function visibleChatProfileIdentity(
+  sight: Sight,
+  groupId: string,
+  chat: ChatNames,
+  isCreator: (accountId: string) => boolean,
+): SeenFan | null {
+  if (!groupId) return null;
+  // Outside the header a link may lead to anybody, such as whom a message tells of.
+  const links = visibleProfileLinks(sight, chat).filter(
+    ({ href, inChatArea, inHeader, matchesExpected }) =>
+      ((inChatArea && inHeader) || matchesExpected) && !isCreator(fanslyAccountIdFromProfileHref(href)),
+  );
+  const link = selectFanslyProfileIdentityCandidate(links);
   if (!link) return null;
   // A word without an "@" may be the display name, so it is the last resort.
   const named = /@[\w.-]{2,40}/.exec(link.label)?.[0];

@@ -83,6 +83,12 @@ export function createPpvScan(needs: ScanNeeds): (options: ScanOptions) => Promi
         else groupsFailed += 1;
       }
     });
+    // A session that was shut out meanwhile is refused everything. Its chats are not lost for good.
+    if (groupsRefused > 0 && groupsFailed === 0) {
+      await readInbox(groupOffset, 1, headers).catch(() => {
+        [groupsFailed, groupsRefused] = [groupsRefused, 0];
+      });
+    }
     const result: InboxPpvScanResult = {
       ok: true,
       groupsScanned: fans.length,

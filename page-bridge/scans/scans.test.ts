@@ -164,6 +164,22 @@ describe('the scan for bought messages', () => {
     expect(result.purchases).toHaveLength(1);
   });
 
+  it.each([
+    ['a chat is refused for good while another has to wait', 429],
+    ['a session is shut out in the middle', 403],
+  ])('keeps its place when %s', async (_case, status) => {
+    const { ppvScan, finish, addChat, faults, chat } = start();
+    const kim = addChat('kim');
+    faults.answer('/message', { status: 404, when: ({ query }) => query.groupId === kim.groupId });
+    faults.answer('/message', { status, when: ({ query }) => query.groupId === chat.groupId });
+    if (status === 403) {
+      let reads = 0;
+      faults.answer('/messaging/groups', { status, when: () => ++reads > 1 });
+    }
+    const { groupsFailed } = await finish(ppvScan(window));
+    expect(groupsFailed).toBeGreaterThan(0);
+  });
+
   it('gives a result that came too late for its caller to the next one', async () => {
     const { ppvScan, finish, addChat, log, clock } = start();
     for (let count = 0; count < 99; count++) addChat(`fan${count}`);

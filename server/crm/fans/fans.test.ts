@@ -56,6 +56,10 @@ test('a fan is known by id or what else is given, keeps what is known, and colle
   expect((await identify({ platformFanId: '301', displayName: '@lark7' })).display_name).toBe('@lark7');
   expect((await identify({ platformFanId: '301', displayName: 'Lark' })).display_name).toBe('Lark');
   expect((await identify({})).id).toBe((await identify({})).id);
+  // An earlier handle that stood in for the name is none.
+  for (const handle of ['fan7', 'rafa'])
+    await identify({ platformFanId: '302', handle, displayName: handle });
+  expect((await identify({ platformFanId: '302' })).display_name).toBe('rafa');
 });
 
 test('a manager reaches fans of assigned creators only, on every road', async () => {

@@ -2,6 +2,7 @@ import { isRealName } from '../../../shared/fansly/fan-name.ts';
 import { toNullableText, toText } from '../../base/values.ts';
 import type { Writer } from '../../store/database.ts';
 import type { FanRow } from '../../store/rows.ts';
+import { allTables } from '../../store/schema.ts';
 import { stableFallbackId } from '../creators/creators-input.ts';
 import { fansNamed, handleKey, nameInId } from './fan-identity.ts';
 
@@ -30,7 +31,7 @@ export function upsertFan(db: Writer, profile: FanProfile, creatorId: number, no
      VALUES (@creatorId, @platform, @platformFanId, @handle, @displayName, @avatarUrl, @profileUrl, @bio, @now)
      ON CONFLICT (creator_id, platform, platform_fan_id) DO UPDATE SET
        handle = COALESCE(excluded.handle, handle),
-       display_name = CASE WHEN @isNamed OR display_name LIKE '@%'
+       display_name = CASE WHEN @isNamed OR display_name LIKE '@%' OR display_name = LTRIM(handle, '@')
          THEN COALESCE(excluded.display_name, display_name)
          ELSE COALESCE(display_name, excluded.display_name) END,
        avatar_url = COALESCE(excluded.avatar_url, avatar_url),
@@ -62,23 +63,15 @@ export function upsertFan(db: Writer, profile: FanProfile, creatorId: number, no
   return fan;
 }
 
-const HOLD_FANS = [
-  'events',
-  'revenue_events',
-  'media_sales',
-  'ppv_offers',
-  'messages',
-  'notes',
-  'fan_tags',
-  'ai_agent_drafts',
-];
+/** Every table whose rows name a fan, but for the names themselves. */
+const HOLD_FANS = allTables.filter(({ name, columns }) => 'fan_id' in columns && name !== 'fan_aliases');
 
 /**
  * Removes the records that were made for this fan while only a name was known, as far as they hold nothing any more.
  * What does hold something stays: two people may share a name.
  */
 export function removeEmptyNamesakes(db: Writer, fan: FanRow): void {
-  const isHeld = HOLD_FANS.map((table) => `EXISTS (SELECT 1 FROM ${table} WHERE fan_id = fans.id)`);
+  const isHeld = HOLD_FANS.map(({ name }) => `EXISTS (SELECT 1 FROM ${name} WHERE fan_id = fans.id)`);
   const names = [fan.handle, fan.display_name].map(handleKey);
   for (const { id, platform_fan_id } of fansNamed(db, fan.creator_id, names)) {
     if (id !== fan.id && nameInId(platform_fan_id))
