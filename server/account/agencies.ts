@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import type { Audit } from '../auth/audit.ts';
 import { signedIn } from '../auth/context.ts';
 import { publicAgency } from '../auth/public-shapes.ts';
@@ -15,16 +15,18 @@ import { readBody } from './account-input.ts';
 export function createAgencyRoutes(deps: { db: Writer; audit: Audit; accountMirror: AccountMirror }) {
   const { db } = deps;
 
-  const list: RequestHandler = (request, response) => {
+  return { list, create } satisfies Record<string, RequestHandler>;
+
+  function list(request: Request, response: Response): void {
     const agencies = db.all<AgencyRow & { role: string }>(
       `SELECT a.*, m.role FROM agency_memberships m JOIN agencies a ON a.id = m.agency_id
        WHERE m.user_id = ? ORDER BY a.created_at, a.id`,
       [signedIn(request).user.id],
     );
     response.json(agencies.map((agency) => publicAgency(agency, agency)));
-  };
+  }
 
-  const create: RequestHandler = async (request, response) => {
+  async function create(request: Request, response: Response): Promise<void> {
     const { user } = signedIn(request);
     const name = toText(readBody(request).name).trim();
     if (!name) refuse(400, 'Agency name is required');
@@ -43,7 +45,5 @@ export function createAgencyRoutes(deps: { db: Writer; audit: Audit; accountMirr
     });
     await deps.accountMirror.mirrorAccountToCloud({ agencyId: agency.id });
     response.status(201).json(publicAgency(agency, { role: 'owner' }));
-  };
-
-  return { list, create } satisfies Record<string, RequestHandler>;
+  }
 }

@@ -1,4 +1,4 @@
-import type { Request, RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import type { Audit } from '../auth/audit.ts';
 import { signedIn } from '../auth/context.ts';
 import { hashPassword } from '../auth/passwords.ts';
@@ -34,7 +34,9 @@ export function createInvitationRoutes(deps: {
 }) {
   const { db, clock, sessions, audit, email, accountMirror } = deps;
 
-  const invite: RequestHandler = async (request, response) => {
+  return { invite, resend, cancel, accept } satisfies Record<string, RequestHandler>;
+
+  async function invite(request: Request, response: Response): Promise<void> {
     const agencyId = signedIn(request).agency.id;
     const body = readBody(request);
     const recipient = readEmail(body);
@@ -85,9 +87,9 @@ export function createInvitationRoutes(deps: {
       invitation: publicInvitation(db, id),
       employees: employeesForAgency(db, agencyId),
     });
-  };
+  }
 
-  const resend: RequestHandler = async (request, response) => {
+  async function resend(request: Request, response: Response): Promise<void> {
     const agencyId = signedIn(request).agency.id;
     const invitation = db.get<EmployeeInvitationRow>(
       `SELECT * FROM employee_invitations WHERE id = ? AND agency_id = ? AND status = 'pending'`,
@@ -114,9 +116,9 @@ export function createInvitationRoutes(deps: {
       emailError: delivery.error,
       employees: employeesForAgency(db, agencyId),
     });
-  };
+  }
 
-  const cancel: RequestHandler = async (request, response) => {
+  async function cancel(request: Request, response: Response): Promise<void> {
     const agencyId = signedIn(request).agency.id;
     const invitationId = toNullableInt(request.params.id);
     const { changes } = db.run(
@@ -128,9 +130,9 @@ export function createInvitationRoutes(deps: {
     audit(request, 'employee.invite_cancelled', { invitationId });
     await accountMirror.mirrorAccountToCloud({ agencyId });
     response.json({ ok: true, employees: employeesForAgency(db, agencyId) });
-  };
+  }
 
-  const accept: RequestHandler = async (request, response) => {
+  async function accept(request: Request, response: Response): Promise<void> {
     const body = readBody(request);
     const password = toText(body.password);
     const { user: existing } = claimable(request, body);
@@ -161,7 +163,7 @@ export function createInvitationRoutes(deps: {
       user: publicUser(db.get<UserRow>('SELECT * FROM users WHERE id = ?', [userId])),
       agency: publicAgency(db.get<AgencyRow>('SELECT * FROM agencies WHERE id = ?', [agencyId]), { role }),
     });
-  };
+  }
 
   /** The open invitation that the request names, and the account that it would join; refuses anybody else's. */
   function claimable(request: Request, body: Body): { invitation: EmployeeInvitationRow; user?: UserRow } {
@@ -220,14 +222,19 @@ export function createInvitationRoutes(deps: {
     }
   }
 
-  const isActiveMember = (agencyId: number, address: string): boolean =>
-    db.get(
-      `SELECT 1 FROM agency_memberships m JOIN users u ON u.id = m.user_id
+  function isActiveMember(agencyId: number, address: string): boolean {
+    return (
+      db.get(
+        `SELECT 1 FROM agency_memberships m JOIN users u ON u.id = m.user_id
        WHERE u.email = ? AND m.agency_id = ? AND m.status = 'active'`,
-      [address, agencyId],
-    ) !== undefined;
+        [address, agencyId],
+      ) !== undefined
+    );
+  }
 
-  const expiry = () => new Date(clock.millis() + lifetimeMs).toISOString();
+  function expiry() {
+    return new Date(clock.millis() + lifetimeMs).toISOString();
+  }
 
   function send(
     agencyId: number,
@@ -246,8 +253,6 @@ export function createInvitationRoutes(deps: {
       [status, error?.slice(0, 300) ?? null, invitationId],
     );
   }
-
-  return { invite, resend, cancel, accept } satisfies Record<string, RequestHandler>;
 }
 
 /** The agency's creators without the placeholder, which stands for "creator unknown". */

@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import { recordAudit } from '../auth/audit.ts';
 import { hashPassword } from '../auth/passwords.ts';
 import type { Sessions } from '../auth/sessions.ts';
@@ -37,7 +37,12 @@ export function createPasswordResetRoutes(deps: {
 }) {
   const { db, clock, sessions, cloudAccount, accountMirror, settings } = deps;
 
-  const request: RequestHandler = async (request, response) => {
+  return {
+    request: reporting('request', 'Unable to prepare password reset at this time.', request),
+    confirm: reporting('confirm', 'Unable to complete password reset at this time.', confirm),
+  } satisfies Record<string, RequestHandler>;
+
+  async function request(request: Request, response: Response): Promise<void> {
     const address = readEmail(readBody(request));
     if (settings.isProduction) {
       const answer = await cloudAccount.request('POST', '/password-reset/request', {
@@ -53,9 +58,9 @@ export function createPasswordResetRoutes(deps: {
     if (user && !(await sendToken(user))) refuse(503, notSent);
     // An unknown address gets the same answer, so that nobody learns who has an account.
     response.json({ ok: true, message: 'If an account exists, password reset instructions are ready.' });
-  };
+  }
 
-  const confirm: RequestHandler = async (request, response) => {
+  async function confirm(request: Request, response: Response): Promise<void> {
     const body = readBody(request);
     const token = toText(body.token).trim();
     const password = toText(body.password);
@@ -85,7 +90,7 @@ export function createPasswordResetRoutes(deps: {
     }
     sessions.clearSessionCookie(response);
     response.json({ ok: true, message: 'Password updated. Log in with your new password.' });
-  };
+  }
 
   /** Mails the user a fresh token. One that can't be delivered doesn't stay usable. */
   async function sendToken(user: UserRow): Promise<boolean> {
@@ -139,9 +144,8 @@ export function createPasswordResetRoutes(deps: {
   }
 
   /** The form shows the answer as it is, so an unexpected failure's own words stay in the log. */
-  const reporting =
-    (step: 'request' | 'confirm', fallback: string, handler: RequestHandler): RequestHandler =>
-    async (request, response, next) => {
+  function reporting(step: 'request' | 'confirm', fallback: string, handler: RequestHandler): RequestHandler {
+    return async (request, response, next) => {
       try {
         await handler(request, response, next);
       } catch (error) {
@@ -150,11 +154,7 @@ export function createPasswordResetRoutes(deps: {
         refuse(500, fallback);
       }
     };
-
-  return {
-    request: reporting('request', 'Unable to prepare password reset at this time.', request),
-    confirm: reporting('confirm', 'Unable to complete password reset at this time.', confirm),
-  } satisfies Record<string, RequestHandler>;
+  }
 }
 
 const resetMessage = (name: string, token: string, publicAppUrl: string) => ({

@@ -40,7 +40,9 @@ export function createPrivacyRoutes(deps: {
   const { db, clock, sessions, workspaceCopy } = deps;
   const { cloudOnlyDesktop } = deps.settings;
 
-  const exportData: RequestHandler = async (request, response) => {
+  return { exportData, deleteAgency, auditLog } satisfies Record<string, RequestHandler>;
+
+  async function exportData(request: Request, response: Response): Promise<void> {
     const { agency, user } = signedIn(request);
     if (cloudOnlyDesktop) {
       const answer = await deps.cloudAccount
@@ -75,12 +77,12 @@ export function createPrivacyRoutes(deps: {
     ]);
     response.set('Content-Disposition', `attachment; filename="dovra-${agency.slug}-export.json"`);
     await sendJsonDocument(response, document);
-  };
+  }
 
-  const deleteAgency: RequestHandler = async (request, response) => {
+  async function deleteAgency(request: Request, response: Response): Promise<void> {
     if (cloudOnlyDesktop) await deleteWithCloud(request, response);
     else await deleteHere(request, response);
-  };
+  }
 
   async function deleteWithCloud(request: Request, response: Response): Promise<void> {
     const { agency } = signedIn(request);
@@ -156,7 +158,7 @@ export function createPrivacyRoutes(deps: {
     });
   }
 
-  const auditLog: RequestHandler = async (request, response) => {
+  async function auditLog(request: Request, response: Response): Promise<void> {
     const limit = queryText(request.query.limit);
     const cursor = queryText(request.query.cursor);
     if (!cloudOnlyDesktop) {
@@ -167,20 +169,19 @@ export function createPrivacyRoutes(deps: {
     const answer = await askCloud(request, 'GET', `/audit-log${query && `?${query}`}`, { timeoutMs: 15_000 });
     if (!answer) refuse(503, 'Dovra Cloud security activity is temporarily unavailable.');
     response.status(answer.status).json(answer.body);
-  };
+  }
 
   /** The cloud's answer to the signed-in user; nothing when it gives none. */
-  const askCloud = (
+  function askCloud(
     request: Request,
     method: string,
     path: string,
     options: CloudRequest,
-  ): Promise<CloudAnswer | undefined> =>
-    deps.cloudAccount
+  ): Promise<CloudAnswer | undefined> {
+    return deps.cloudAccount
       .request(method, path, { ...options, token: readSessionToken(request) })
       .catch(() => undefined);
-
-  return { exportData, deleteAgency, auditLog } satisfies Record<string, RequestHandler>;
+  }
 }
 
 /** A big workspace is more than one text can hold, so it is never made one. */

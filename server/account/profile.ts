@@ -1,4 +1,4 @@
-import type { Request, RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import type { Audit } from '../auth/audit.ts';
 import { isOwner, signedIn } from '../auth/context.ts';
 import { publicAgency, publicUser } from '../auth/public-shapes.ts';
@@ -30,7 +30,9 @@ export function createProfileRoutes(deps: {
 }) {
   const { db, clock } = deps;
 
-  const update: RequestHandler = async (request, response) => {
+  return { update, setLanguage } satisfies Record<string, RequestHandler>;
+
+  async function update(request: Request, response: Response): Promise<void> {
     const auth = signedIn(request);
     const { user, agency, membership } = auth;
     const body = readBody(request);
@@ -75,9 +77,9 @@ export function createProfileRoutes(deps: {
       user: storedUser(user.id),
       agency: publicAgency(db.get<AgencyRow>('SELECT * FROM agencies WHERE id = ?', [agency.id]), membership),
     });
-  };
+  }
 
-  const setLanguage: RequestHandler = async (request, response) => {
+  async function setLanguage(request: Request, response: Response): Promise<void> {
     const { user } = signedIn(request);
     const preferredLanguage = readLanguage(readBody(request).preferredLanguage);
     await patchSharedAccount(request, 'language', { preferredLanguage });
@@ -87,7 +89,7 @@ export function createProfileRoutes(deps: {
       user.id,
     ]);
     response.json({ user: storedUser(user.id) });
-  };
+  }
 
   async function patchSharedAccount(request: Request, path: 'profile' | 'language', body: object) {
     if (deps.settings.cloudDatabaseUrl || !deps.cloudAccount.isConfigured) return;
@@ -104,7 +106,7 @@ export function createProfileRoutes(deps: {
     }
   }
 
-  const storedUser = (id: number) => publicUser(db.get<UserRow>('SELECT * FROM users WHERE id = ?', [id]));
-
-  return { update, setLanguage } satisfies Record<string, RequestHandler>;
+  function storedUser(id: number) {
+    return publicUser(db.get<UserRow>('SELECT * FROM users WHERE id = ?', [id]));
+  }
 }

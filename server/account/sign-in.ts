@@ -49,7 +49,17 @@ export function createSignInRoutes(deps: {
   const { db, clock, log, sessions, cloudAccount, cloudWorkspace, accountMirror } = deps;
   const { cloudOnlyDesktop } = deps.settings;
 
-  const me: RequestHandler = async (request, response) => {
+  return {
+    me,
+    register,
+    login,
+    logout,
+    setUpMfa: proxyCloudMfa('setup'),
+    confirmMfa: proxyCloudMfa('confirm'),
+    disableMfa: proxyCloudMfa('disable'),
+  } satisfies Record<string, RequestHandler>;
+
+  async function me(request: Request, response: Response): Promise<void> {
     const token = readSessionToken(request);
     if (!request.auth && cloudOnlyDesktop && token && !(await restore(request, response, token))) return;
     const { auth } = request;
@@ -62,7 +72,7 @@ export function createSignInRoutes(deps: {
       user: publicUser(auth.user),
       agency: publicAgency(auth.agency, auth.membership),
     });
-  };
+  }
 
   /** Signs the request in from the cloud, or answers why not. A restart leaves nothing but the cookie. */
   async function restore(request: Request, response: Response, token: string): Promise<boolean> {
@@ -115,7 +125,7 @@ export function createSignInRoutes(deps: {
     return true;
   }
 
-  const register: RequestHandler = async (request, response) => {
+  async function register(request: Request, response: Response): Promise<void> {
     const input = readRegistration(request);
     const fields = registrationErrors(input);
     if (Object.keys(fields).length) refuse(422, 'Check the highlighted fields', { fields });
@@ -124,7 +134,7 @@ export function createSignInRoutes(deps: {
     }
     if (cloudOnlyDesktop) await registerInCloud(input, response);
     else await registerHere(input, response);
-  };
+  }
 
   async function registerInCloud(input: CloudRegistration, response: Response): Promise<void> {
     const result = await cloudAccount.registerWithCloud(input);
@@ -172,7 +182,7 @@ export function createSignInRoutes(deps: {
     answerSignedIn(response, { status: 201, more: { isNewAccount: true }, ...identity });
   }
 
-  const login: RequestHandler = async (request, response) => {
+  async function login(request: Request, response: Response): Promise<void> {
     const body = readBody(request);
     const email = readEmail(body);
     const password = toText(body.password);
@@ -198,7 +208,7 @@ export function createSignInRoutes(deps: {
       );
     }
     await signInHere(email, password, unavailable, response);
-  };
+  }
 
   async function signInWithCloud(result: Confirmed, password: string, response: Response): Promise<void> {
     const identity = cloudWorkspace.signIn(result, password);
@@ -259,9 +269,8 @@ export function createSignInRoutes(deps: {
     });
   }
 
-  const proxyCloudMfa =
-    (action: 'setup' | 'confirm' | 'disable'): RequestHandler =>
-    async (request, response) => {
+  function proxyCloudMfa(action: 'setup' | 'confirm' | 'disable'): RequestHandler {
+    return async (request, response) => {
       if (!cloudAccount.isConfigured) refuse(503, 'Two-factor authentication requires Dovra Cloud.');
       const token = readSessionToken(request);
       const answer = await cloudAccount
@@ -279,8 +288,9 @@ export function createSignInRoutes(deps: {
       }
       response.status(answer.status).json(answer.body);
     };
+  }
 
-  const logout: RequestHandler = async (request, response) => {
+  async function logout(request: Request, response: Response): Promise<void> {
     const agencyId = request.auth?.agency.id;
     const token = readSessionToken(request);
     if (cloudOnlyDesktop && agencyId) {
@@ -294,7 +304,7 @@ export function createSignInRoutes(deps: {
     sessions.clearSessionCookie(response);
     if (!cloudOnlyDesktop && agencyId) deps.workspaceSync.queueAgencyCloudSync(agencyId);
     response.json({ ok: true });
-  };
+  }
 
   /** A session that stays valid in the cloud isn't signed out, so the user has to know. */
   async function revoke(token: string): Promise<void> {
@@ -313,16 +323,6 @@ export function createSignInRoutes(deps: {
       });
     }
   }
-
-  return {
-    me,
-    register,
-    login,
-    logout,
-    setUpMfa: proxyCloudMfa('setup'),
-    confirmMfa: proxyCloudMfa('confirm'),
-    disableMfa: proxyCloudMfa('disable'),
-  } satisfies Record<string, RequestHandler>;
 }
 
 interface SignedInAnswer {

@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import { signedIn } from '../auth/context.ts';
 import { refuse } from '../base/errors.ts';
 import { queryText } from '../base/list-page.ts';
@@ -15,7 +15,9 @@ export function createSupportRoutes(deps: {
 }) {
   const { supportApiUrl, supportAppSecret } = deps.settings;
 
-  const chat: RequestHandler = async (request, response) => {
+  return { chat, messages } satisfies Record<string, RequestHandler>;
+
+  async function chat(request: Request, response: Response): Promise<void> {
     requireSecret();
     const { user, agency, membership } = signedIn(request);
     const body = readBody(request);
@@ -39,9 +41,9 @@ export function createSupportRoutes(deps: {
       }),
     });
     response.json(answer);
-  };
+  }
 
-  const messages: RequestHandler = async (request, response) => {
+  async function messages(request: Request, response: Response): Promise<void> {
     requireSecret();
     const { user } = signedIn(request);
     const threadId = queryText(request.query.threadId).trim();
@@ -55,7 +57,7 @@ export function createSupportRoutes(deps: {
       },
     });
     response.json(answer);
-  };
+  }
 
   function requireSecret(): void {
     if (!supportAppSecret) {
@@ -77,6 +79,4 @@ export function createSupportRoutes(deps: {
     }
     return refuse(502, failure);
   }
-
-  return { chat, messages } satisfies Record<string, RequestHandler>;
 }

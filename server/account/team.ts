@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import type { Audit } from '../auth/audit.ts';
 import { signedIn } from '../auth/context.ts';
 import type { Sessions } from '../auth/sessions.ts';
@@ -17,11 +17,13 @@ export function createTeamRoutes(deps: {
 }) {
   const { db, sessions, audit, accountMirror } = deps;
 
-  const list: RequestHandler = (request, response) => {
-    response.json(employeesForAgency(db, signedIn(request).agency.id));
-  };
+  return { list, remove } satisfies Record<string, RequestHandler>;
 
-  const remove: RequestHandler = async (request, response) => {
+  function list(request: Request, response: Response): void {
+    response.json(employeesForAgency(db, signedIn(request).agency.id));
+  }
+
+  async function remove(request: Request, response: Response): Promise<void> {
     const { user, agency } = signedIn(request);
     const userId = toNullableInt(request.params.id);
     if (userId === user.id) refuse(400, 'You cannot remove your own access');
@@ -47,9 +49,7 @@ export function createTeamRoutes(deps: {
     audit(request, 'employee.removed', { userId });
     await accountMirror.mirrorAccountToCloud({ agencyId: agency.id });
     response.json({ ok: true, employees: employeesForAgency(db, agency.id) });
-  };
-
-  return { list, remove } satisfies Record<string, RequestHandler>;
+  }
 }
 
 /** The agency's active members, then the invitations that nobody has accepted yet, expired ones too. */
