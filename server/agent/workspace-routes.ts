@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import type { Audit } from '../auth/audit.ts';
 import type { AccessScope } from '../auth/scope.ts';
 import { recordOf } from '../base/values.ts';
@@ -18,14 +18,16 @@ import { agentWorkspace } from './workspace.ts';
 export function createWorkspaceRoutes(deps: ActionDeps & { scope: AccessScope; audit: Audit }) {
   const { db, clock, workspaceSync } = deps;
 
-  const show: RequestHandler = (request, response) => {
+  return { show, saveSettings, runtime, retry, pause } satisfies Record<string, RequestHandler>;
+
+  function show(request: Request, response: Response): void {
     const creator = requireOneCreator(deps.scope, request, request.query.creatorId);
     requirePilot(deps, creator.creatorId, creator.agencyId);
     invalidateLegacyOndiDrafts(deps, creator.creatorId, creator.agencyId);
     response.json(agentWorkspace(deps, creator));
-  };
+  }
 
-  const saveSettings: RequestHandler = (request, response) => {
+  function saveSettings(request: Request, response: Response): void {
     const body = recordOf(request.body);
     const { creatorId, agencyId } = requireOneCreator(deps.scope, request, body.creatorId);
     requirePilot(deps, creatorId, agencyId);
@@ -38,9 +40,9 @@ export function createWorkspaceRoutes(deps: ActionDeps & { scope: AccessScope; a
     workspaceSync.queueDesktopStateSync(agencyId);
     deps.audit(request, 'ondi.settings.updated', { creatorId, mode });
     response.json({ ok: true, settings: read() });
-  };
+  }
 
-  const runtime: RequestHandler = (request, response) => {
+  function runtime(request: Request, response: Response): void {
     const { creatorId, agencyId } = requireOneCreator(deps.scope, request, request.query.creatorId);
     const settings = agentSettingsRow(deps, creatorId, agencyId);
     response.json({
@@ -48,17 +50,17 @@ export function createWorkspaceRoutes(deps: ActionDeps & { scope: AccessScope; a
       settings,
       quietHoursActive: ondiQuietHoursState(settings, clock.millis()).active,
     });
-  };
+  }
 
-  const retry: RequestHandler = (request, response) => {
+  function retry(request: Request, response: Response): void {
     const { creatorId, agencyId } = requireOneCreator(deps.scope, request, recordOf(request.body).creatorId);
     retryEngine(deps, creatorId, agencyId);
     workspaceSync.queueDesktopStateSync(agencyId);
     response.json({ ok: true, state: ondiRuntimeStateRow(db, creatorId, agencyId) });
-  };
+  }
 
   /** Pauses, unless the request plainly says otherwise. */
-  const pause: RequestHandler = (request, response) => {
+  function pause(request: Request, response: Response): void {
     const body = recordOf(request.body);
     const { creatorId, agencyId } = requireOneCreator(deps.scope, request, body.creatorId);
     const paused = body.paused !== false;
@@ -73,7 +75,5 @@ export function createWorkspaceRoutes(deps: ActionDeps & { scope: AccessScope; a
     });
     workspaceSync.queueDesktopStateSync(agencyId);
     response.json({ ok: true, settings: agentSettingsRow(deps, creatorId, agencyId) });
-  };
-
-  return { show, saveSettings, runtime, retry, pause } satisfies Record<string, RequestHandler>;
+  }
 }

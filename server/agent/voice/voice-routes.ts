@@ -1,4 +1,4 @@
-import type { Request, RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import type { VoiceOverview } from '../../../shared/agent.ts';
 import type { Audit } from '../../auth/audit.ts';
 import { signedIn } from '../../auth/context.ts';
@@ -34,7 +34,9 @@ export function createVoiceRoutes(deps: {
 }) {
   const { db, clock } = deps;
 
-  const show: RequestHandler = (request, response) => {
+  return { show, save, learn, preview } satisfies Record<string, RequestHandler>;
+
+  function show(request: Request, response: Response): void {
     const { creatorId, agencyId } = requireOneCreator(deps.scope, request, request.query.creatorId);
     const overview: VoiceOverview = {
       profile: creatorVoiceProfileRow(db, creatorId, agencyId),
@@ -53,9 +55,9 @@ export function createVoiceRoutes(deps: {
       )!,
     };
     response.json(overview);
-  };
+  }
 
-  const save: RequestHandler = (request, response) => {
+  function save(request: Request, response: Response): void {
     const { body, creatorId, agencyId } = readBody(request);
     const sent = recordOf(body.profile);
     const profile = db.transaction(() => {
@@ -66,18 +68,18 @@ export function createVoiceRoutes(deps: {
     });
     changed(request, agencyId, 'ondi.voice.updated', { creatorId, version: profile.version });
     response.json({ ok: true, profile });
-  };
+  }
 
-  const learn: RequestHandler = (request, response) => {
+  function learn(request: Request, response: Response): void {
     const { body, creatorId, agencyId } = readBody(request);
     const limit = Math.min(500, Math.max(100, Math.round(toNumber(body.limit) || 300)));
     const messages = learnVoice(deps, creatorId, agencyId, limit);
     const profile = creatorVoiceProfileRow(db, creatorId, agencyId);
     changed(request, agencyId, 'ondi.voice.learned', { creatorId, messages, version: profile.version });
     response.json({ ok: true, profile, analyzed: messages });
-  };
+  }
 
-  const preview: RequestHandler = async (request, response) => {
+  async function preview(request: Request, response: Response): Promise<void> {
     const { body, creatorId, agencyId } = readBody(request);
     const message = toText(body.message).trim().slice(0, 1200);
     if (!message) refuse(400, 'Write a fan message to preview the voice.');
@@ -99,16 +101,15 @@ export function createVoiceRoutes(deps: {
     } catch (error) {
       refuse(502, errorMessage(error));
     }
-  };
+  }
 
-  const readBody = (request: Request): CreatorScope & { body: JsonObject } => {
+  function readBody(request: Request): CreatorScope & { body: JsonObject } {
     const body = recordOf(request.body);
     return { body, ...requireOneCreator(deps.scope, request, body.creatorId) };
-  };
-  const changed = (request: Request, agencyId: number, action: string, details: object) => {
+  }
+
+  function changed(request: Request, agencyId: number, action: string, details: object) {
     deps.workspaceSync.queueDesktopStateSync(agencyId, { immediate: true });
     deps.audit(request, action, details);
-  };
-
-  return { show, save, learn, preview } satisfies Record<string, RequestHandler>;
+  }
 }
