@@ -1,4 +1,4 @@
-import type { Request, RequestHandler } from 'express';
+import type { Request, Response } from 'express';
 import type { RevenueGoalProgress } from '../../shared/dashboard.ts';
 import type { Audit } from '../auth/audit.ts';
 import { signedIn } from '../auth/context.ts';
@@ -21,7 +21,9 @@ export function createRevenueGoalRoutes(deps: {
 }) {
   const { db, clock } = deps;
 
-  const save: RequestHandler = (request, response) => {
+  return { save, remove };
+
+  function save(request: Request, response: Response): void {
     const agencyId = signedIn(request).agency.id;
     const goal = readGoal(request, db, agencyId);
     db.transaction(() => {
@@ -47,9 +49,9 @@ export function createRevenueGoalRoutes(deps: {
     const progress = revenueGoalForScope(db, clock, String(goal.creatorId ?? 'all'), agencyId);
     deps.freshState.emitState({ agencyId, creatorId: goal.creatorId });
     response.json({ ok: true, goal: progress });
-  };
+  }
 
-  const remove: RequestHandler = (request, response) => {
+  function remove(request: Request, response: Response): void {
     const agencyId = signedIn(request).agency.id;
     const creatorId = requestedCreator(recordOf(request.body).creatorId);
     const deleted = db.transaction(() => {
@@ -62,9 +64,7 @@ export function createRevenueGoalRoutes(deps: {
     });
     deps.freshState.emitState({ agencyId, creatorId });
     response.json({ ok: true, deleted });
-  };
-
-  return { save, remove };
+  }
 }
 
 /** The goal's creator, null for the whole agency. Anything else than an id is refused, so that it never means "all". */
