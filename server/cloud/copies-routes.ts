@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import { resolveAgencyIdInput } from '../auth/agency-input.ts';
 import type { ActiveAgencyId } from '../auth/guards.ts';
 import type { Clock } from '../base/clock.ts';
@@ -26,7 +26,9 @@ export function createCopiesRoutes(deps: {
 }) {
   const { clock, mirror, settings } = deps;
 
-  const sync: RequestHandler = async (request, response) => {
+  return { sync, health, status } satisfies Record<string, RequestHandler>;
+
+  async function sync(request: Request, response: Response): Promise<void> {
     const body = recordOf(request.body);
     const agencyId = resolveAgencyIdInput(deps.db, body.agencyId);
     if (settings.cloudOnlyDesktop) {
@@ -45,9 +47,9 @@ export function createCopiesRoutes(deps: {
     const immediate = body.immediate === true || body.force === true;
     deps.workspaceSync.queueAgencyCloudSync(agencyId, { immediate });
     response.json({ ok: true, queued: true, immediate });
-  };
+  }
 
-  const health: RequestHandler = async (request, response) => {
+  async function health(request: Request, response: Response): Promise<void> {
     const state = (mode: string, status: 'connected' | 'degraded', code: string, lastSuccess?: number) =>
       response.json({
         status,
@@ -68,9 +70,9 @@ export function createCopiesRoutes(deps: {
     } else {
       state('replicated', 'degraded', 'cloud_database_unavailable');
     }
-  };
+  }
 
-  const status: RequestHandler = async (_request, response) => {
+  async function status(_request: Request, response: Response): Promise<void> {
     if (!settings.cloudDatabaseUrl) {
       response.json({
         configured: false,
@@ -84,7 +86,5 @@ export function createCopiesRoutes(deps: {
     } catch (error) {
       response.status(503).json({ configured: true, connected: false, error: errorMessage(error) });
     }
-  };
-
-  return { sync, health, status } satisfies Record<string, RequestHandler>;
+  }
 }
