@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import { signedIn } from '../../auth/context.ts';
 import type { AccessScope } from '../../auth/scope.ts';
 import { refuse } from '../../base/errors.ts';
@@ -9,7 +9,9 @@ import { fanDetails, requireFanAccess } from '../fans/fan-reads.ts';
 
 /** Places a reply in the composer of the browser tab that shows the fan's chat. It is stored once Fansly has it. */
 export function createDraftRoutes(deps: { db: Reader; scope: AccessScope; extensionTabs: ExtensionTabs }) {
-  const stage: RequestHandler = async (request, response) => {
+  return { stage } satisfies Record<string, RequestHandler>;
+
+  async function stage(request: Request, response: Response): Promise<void> {
     const agencyId = signedIn(request).agency.id;
     const fan = requireFanAccess(deps, request, request.params.id);
     const body = toText(recordOf(request.body).body).trim();
@@ -24,7 +26,5 @@ export function createDraftRoutes(deps: { db: Reader; scope: AccessScope; extens
       refuse(504, 'Fansly did not confirm that the draft was inserted.', { code: outcome });
     }
     response.json({ ok: true, staged: true, fan: fanDetails(deps.db, fan.id, agencyId) });
-  };
-
-  return { stage } satisfies Record<string, RequestHandler>;
+  }
 }

@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import { signedIn } from '../../auth/context.ts';
 import type { AccessScope } from '../../auth/scope.ts';
 import { type Clock, readInstant } from '../../base/clock.ts';
@@ -21,7 +21,9 @@ export function createMessageRoutes(deps: {
 }) {
   const { db, clock } = deps;
 
-  const importMany: RequestHandler = (request, response) => {
+  return { importMany, refuseSingle } satisfies Record<string, RequestHandler>;
+
+  function importMany(request: Request, response: Response): void {
     const agencyId = signedIn(request).agency.id;
     const body = recordOf(request.body);
     const creator = requireNamedCreator(deps, request, body);
@@ -35,16 +37,14 @@ export function createMessageRoutes(deps: {
       inserted,
       duplicate: messages.length - inserted,
     });
-  };
+  }
 
-  const refuseSingle: RequestHandler = (request) => {
+  function refuseSingle(request: Request): void {
     requireFanAccess(deps, request, recordOf(request.body).fanId);
     refuse(409, 'Messages are recorded only after verified Fansly delivery.', {
       code: 'platform_ack_required',
     });
-  };
-
-  return { importMany, refuseSingle } satisfies Record<string, RequestHandler>;
+  }
 }
 
 /** Stores what is new of a fan's messages. An outbound one may be the prepared offer that it shows as sent. */

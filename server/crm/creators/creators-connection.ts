@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import type { Clock } from '../../base/clock.ts';
 import { refuse } from '../../base/errors.ts';
 import type { FreshState } from '../../base/ports.ts';
@@ -12,7 +12,9 @@ import type { CreatorRow } from '../../store/rows.ts';
 export function createCreatorConnectionRoutes(deps: { db: Writer; clock: Clock; freshState: FreshState }) {
   const { db, clock } = deps;
 
-  const syncList: RequestHandler = (_request, response) => {
+  return { syncList, confirm } satisfies Record<string, RequestHandler>;
+
+  function syncList(_request: Request, response: Response): void {
     const creators = db.all<{ id: number }>(
       `SELECT c.id, c.agency_id, c.platform, c.platform_creator_id, c.handle, c.display_name,
          c.connection_status, c.connection_source, c.is_visible, a.session_namespace AS agency_session_namespace
@@ -25,9 +27,9 @@ export function createCreatorConnectionRoutes(deps: { db: Writer; clock: Clock; 
     response.json({
       creators: creators.map((creator) => ({ ...creator, told_periods: toldPeriodsOf(db, creator.id) })),
     });
-  };
+  }
 
-  const confirm: RequestHandler = (request, response) => {
+  function confirm(request: Request, response: Response): void {
     const source = toText(recordOf(request.body).source) || 'desktop-webview';
     const lastSyncAt = clock.now();
     const creator =
@@ -45,7 +47,5 @@ export function createCreatorConnectionRoutes(deps: { db: Writer; clock: Clock; 
       ) ?? refuse(404, 'Active creator not found');
     deps.freshState.emitState({ agencyId: creator.agency_id, creatorId: creator.id, isRealtime: true });
     response.json({ ok: true, creatorId: creator.id, connectionStatus: 'connected', lastSyncAt });
-  };
-
-  return { syncList, confirm } satisfies Record<string, RequestHandler>;
+  }
 }

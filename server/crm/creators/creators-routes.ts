@@ -1,4 +1,4 @@
-import type { Request, RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import type { Audit } from '../../auth/audit.ts';
 import { signedIn } from '../../auth/context.ts';
 import { type AccessScope, creatorWhere, scopeParams } from '../../auth/scope.ts';
@@ -30,15 +30,27 @@ export function createCreatorRoutes(deps: {
 }) {
   const { db, clock, audit } = deps;
 
-  const list: RequestHandler = (request, response) => {
+  return {
+    list,
+    isShown,
+    save,
+    edit,
+    setVisibility,
+    assignments,
+    assign,
+    identify,
+    heartbeat,
+  } satisfies Record<string, RequestHandler>;
+
+  function list(request: Request, response: Response): void {
     const auth = signedIn(request);
     const assigned = deps.scope.assignedCreatorIds(auth);
     const creators = creatorsWithStats(db, auth.agency.id, clock.now());
     response.json(assigned ? creators.filter(({ id }) => assigned.includes(id)) : creators);
-  };
+  }
 
   /** Whether the member is to see the creator, or `all` of them: the shell asks before it tells of any. */
-  const isShown: RequestHandler = (request, response) => {
+  function isShown(request: Request, response: Response): void {
     const { id } = request.params;
     const scope = deps.scope.scopedCreatorId(request, id);
     const isWorkedWith = () =>
@@ -49,9 +61,9 @@ export function createCreatorRoutes(deps: {
       );
     if (scope !== id || !(scope === 'all' || isWorkedWith())) refuse(404, 'Creator not found');
     response.status(204).end();
-  };
+  }
 
-  const save: RequestHandler = (request, response) => {
+  function save(request: Request, response: Response): void {
     const agencyId = signedIn(request).agency.id;
     const body = recordOf(request.body);
     const creator = db.transaction(() => {
@@ -69,9 +81,9 @@ export function createCreatorRoutes(deps: {
     });
     emit(creator);
     response.json({ ...creator, assignments: creatorAssignments(db, creator.id, agencyId) });
-  };
+  }
 
-  const edit: RequestHandler = (request, response) => {
+  function edit(request: Request, response: Response): void {
     const creator = requireCreator(request);
     const body = recordOf(request.body);
     const change = readCreatorEdit(creator, body);
@@ -93,9 +105,9 @@ export function createCreatorRoutes(deps: {
       ...sanitizeCreatorRow(requireCreator(request)),
       assignments: creatorAssignments(db, creator.id, creator.agency_id),
     });
-  };
+  }
 
-  const setVisibility: RequestHandler = (request, response) => {
+  function setVisibility(request: Request, response: Response): void {
     const creator = requireCreator(request);
     const body = recordOf(request.body);
     const isVisible = Boolean(body.isVisible ?? body.visible);
@@ -107,31 +119,31 @@ export function createCreatorRoutes(deps: {
     audit(request, 'creator.visibility_updated', { creatorId: creator.id, isVisible });
     emit(creator);
     response.json(requireCreator(request));
-  };
+  }
 
-  const assignments: RequestHandler = (request, response) => {
+  function assignments(request: Request, response: Response): void {
     const { id, agency_id } = requireCreator(request);
     response.json(creatorAssignments(db, id, agency_id));
-  };
+  }
 
-  const assign: RequestHandler = (request, response) => {
+  function assign(request: Request, response: Response): void {
     const creator = requireCreator(request);
     const { employeeIds } = recordOf(request.body);
     replaceAssignments(db, creator.id, creator.agency_id, Array.isArray(employeeIds) ? employeeIds : []);
     emit(creator);
     response.json(creatorAssignments(db, creator.id, creator.agency_id));
-  };
+  }
 
   /** The creator whose Fansly page an extension has open. */
-  const identify: RequestHandler = (request, response) => {
+  function identify(request: Request, response: Response): void {
     const body = recordOf(request.body);
     const creator = upsertFromExtension(request);
     emit(creator, ['desktop-sync-engine', 'sync-engine'].includes(toText(body.source)));
     response.json(creator);
-  };
+  }
 
   /** The same, repeated while the page stays open. */
-  const heartbeat: RequestHandler = (request, response) => {
+  function heartbeat(request: Request, response: Response): void {
     const { id, agency_id } = upsertFromExtension(request);
     db.run(
       `UPDATE creators SET connection_status = 'connected', connection_source = 'extension',
@@ -141,33 +153,26 @@ export function createCreatorRoutes(deps: {
     const creator = findCreator(db, id, agency_id)!;
     emit(creator);
     response.json(creator);
-  };
+  }
 
-  const upsertFromExtension = (request: Request) =>
-    upsertCreator(
+  function upsertFromExtension(request: Request) {
+    return upsertCreator(
       db,
       { ...recordOf(request.body), source: 'extension' },
       signedIn(request).agency.id,
       clock.now(),
     );
+  }
 
-  const requireCreator = (request: Request): CreatorRow =>
-    findCreator(db, request.params.id, signedIn(request).agency.id) ?? refuse(404, 'Creator not found');
+  function requireCreator(request: Request): CreatorRow {
+    return (
+      findCreator(db, request.params.id, signedIn(request).agency.id) ?? refuse(404, 'Creator not found')
+    );
+  }
 
-  const emit = (creator: CreatorRow, isRealtime = false) =>
-    deps.freshState.emitState({ agencyId: creator.agency_id, creatorId: creator.id, isRealtime });
-
-  return {
-    list,
-    isShown,
-    save,
-    edit,
-    setVisibility,
-    assignments,
-    assign,
-    identify,
-    heartbeat,
-  } satisfies Record<string, RequestHandler>;
+  function emit(creator: CreatorRow, isRealtime = false) {
+    return deps.freshState.emitState({ agencyId: creator.agency_id, creatorId: creator.id, isRealtime });
+  }
 }
 
 const connectionFields = ['connectionStatus', 'connection_status', 'connectionSource', 'connection_source'];

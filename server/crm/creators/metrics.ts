@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import { signedIn } from '../../auth/context.ts';
 import type { AccessScope } from '../../auth/scope.ts';
 import { type Clock, localDay } from '../../base/clock.ts';
@@ -16,6 +16,8 @@ export function createMetricsRoutes(deps: {
   freshState: FreshState;
 }) {
   const { db, clock } = deps;
+
+  return { report, reportInternally } satisfies Record<string, RequestHandler>;
 
   /** The last count of a day wins. Nothing is stored without a count or for another agency's creator. */
   function upsertCreatorMetrics(creatorId: number | null, agencyId: number, followersCount: number) {
@@ -41,27 +43,27 @@ export function createMetricsRoutes(deps: {
     return { ok: true, creatorId, followersCount, day };
   }
 
-  const readUpload = (raw: unknown) => {
+  function readUpload(raw: unknown) {
     const body = recordOf(raw);
     return {
       creatorId: body.creatorId,
       agencyId: body.agencyId,
       followersCount: Math.round(toNumber(body.followersCount)),
     };
-  };
+  }
 
   /** The count that the app window sees in the creator's page. */
-  const report: RequestHandler = (request, response) => {
+  function report(request: Request, response: Response): void {
     const auth = signedIn(request);
     const { creatorId, followersCount } = readUpload(request.body);
     if (!creatorId) refuse(400, 'creatorId is required');
     const id = toNullableInt(creatorId);
     if (id === null || !deps.scope.canAccessCreator(auth, id)) refuse(404, 'Creator not found');
     response.json(upsertCreatorMetrics(id, auth.agency.id, followersCount));
-  };
+  }
 
   /** The count that the sync engine reads in the background, for a creator of any agency. */
-  const reportInternally: RequestHandler = (request, response) => {
+  function reportInternally(request: Request, response: Response): void {
     const { creatorId, agencyId, followersCount } = readUpload(request.body);
     if (!creatorId || followersCount === 0) refuse(400, 'creatorId and followersCount are required');
     const id = toNullableInt(creatorId);
@@ -70,7 +72,5 @@ export function createMetricsRoutes(deps: {
       refuse(404, 'Creator not found');
     }
     response.json(upsertCreatorMetrics(id, owner, followersCount));
-  };
-
-  return { report, reportInternally } satisfies Record<string, RequestHandler>;
+  }
 }

@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import type { AccessScope } from '../../auth/scope.ts';
 import { type Clock, parseInstant } from '../../base/clock.ts';
 import { refuse } from '../../base/errors.ts';
@@ -20,7 +20,9 @@ export function createFanContextRoutes({
   scope: AccessScope;
   clock: Clock;
 }) {
-  const show: RequestHandler = (request, response) => {
+  return { show } satisfies Record<string, RequestHandler>;
+
+  function show(request: Request, response: Response): void {
     const creator = scope.scopedCreatorId(request, request.query.creatorId);
     if (creator === null || creator === 'all') refuse(400, 'A specific creator is required');
     const creatorId = Number(creator);
@@ -41,8 +43,7 @@ export function createFanContextRoutes({
         ? { matched: true, matchedBy, ...fanCommerceContext(db, fan, clock.now()) }
         : { matched: false, creatorId, platformFanId, handle },
     );
-  };
-  return { show } satisfies Record<string, RequestHandler>;
+  }
 }
 
 /** The only fan of the creator who has, or had, this handle. */

@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import { signedIn } from '../../auth/context.ts';
 import { type AccessScope, creatorWhere, requestedScope, type Scope, scopeParams } from '../../auth/scope.ts';
 import { listPage, queryText, sendListPage } from '../../base/list-page.ts';
@@ -11,7 +11,9 @@ import { fanDetails, requireFanAccess } from './fan-reads.ts';
 export function createFanReadRoutes(deps: { db: Reader; scope: AccessScope }) {
   const { db } = deps;
 
-  const list: RequestHandler = (request, response) => {
+  return { list, show, inbox, messages } satisfies Record<string, RequestHandler>;
+
+  function list(request: Request, response: Response): void {
     const scope = requestedScope(deps.scope, request);
     const page = listPage(request, { defaultLimit: 80, maxLimit: 200 });
     const params = { ...scopeParams(scope, signedIn(request).agency.id), ...page };
@@ -23,22 +25,22 @@ export function createFanReadRoutes(deps: { db: Reader; scope: AccessScope }) {
           total: fanCount(db, scope, params),
         };
     sendListPage(response, rows, { ...page, total });
-  };
+  }
 
-  const show: RequestHandler = (request, response) => {
+  function show(request: Request, response: Response): void {
     const fan = requireFanAccess(deps, request, request.params.id);
     response.json(fanDetails(db, fan.id, signedIn(request).agency.id));
-  };
+  }
 
-  const inbox: RequestHandler = (request, response) => {
+  function inbox(request: Request, response: Response): void {
     const scope = requestedScope(deps.scope, request);
     const page = listPage(request, { defaultLimit: 100, maxLimit: 200 });
     const params = { ...scopeParams(scope, signedIn(request).agency.id), ...page };
     sendListPage(response, conversations(db, scope, params), { ...page, total: fanCount(db, scope, params) });
-  };
+  }
 
   /** Pages go back in time from the newest message; each is answered oldest first, as a chat is read. */
-  const messages: RequestHandler = (request, response) => {
+  function messages(request: Request, response: Response): void {
     const { id } = requireFanAccess(deps, request, request.params.id);
     const page = listPage(request, { defaultLimit: 200, maxLimit: 500 });
     const rows = db.all<MessageRow>(
@@ -47,9 +49,7 @@ export function createFanReadRoutes(deps: { db: Reader; scope: AccessScope }) {
     );
     const total = db.value<number>('SELECT message_count FROM fan_activity WHERE fan_id = ?', [id])!;
     sendListPage(response, rows.reverse(), { ...page, total });
-  };
-
-  return { list, show, inbox, messages } satisfies Record<string, RequestHandler>;
+  }
 }
 
 type ScopedPage = ReturnType<typeof scopeParams> & { limit: number; offset: number };

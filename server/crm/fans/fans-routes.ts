@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import { signedIn } from '../../auth/context.ts';
 import type { AccessScope } from '../../auth/scope.ts';
 import type { Clock } from '../../base/clock.ts';
@@ -18,14 +18,14 @@ export function createFanRoutes(deps: {
 }) {
   const { db, clock } = deps;
 
-  const identify: RequestHandler = (request, response) => {
+  return { identify } satisfies Record<string, RequestHandler>;
+
+  function identify(request: Request, response: Response): void {
     const agencyId = signedIn(request).agency.id;
     const body = recordOf(request.body);
     const creator = requireNamedCreator(deps, request, body);
     const fan = db.transaction(() => upsertFan(db, body, creator.id, clock.now()));
     deps.freshState.emitState({ agencyId, fanId: fan.id, creatorId: creator.id });
     response.json(fanDetails(db, fan.id, agencyId));
-  };
-
-  return { identify } satisfies Record<string, RequestHandler>;
+  }
 }

@@ -1,4 +1,4 @@
-import type { Request, RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import type { Audit } from '../../auth/audit.ts';
 import { isOwner, signedIn } from '../../auth/context.ts';
 import type { AccessScope } from '../../auth/scope.ts';
@@ -21,7 +21,9 @@ export function createNoteRoutes(deps: {
 }) {
   const { db, clock } = deps;
 
-  const add: RequestHandler = (request, response) => {
+  return { add, edit, remove } satisfies Record<string, RequestHandler>;
+
+  function add(request: Request, response: Response): void {
     const { user, agency } = signedIn(request);
     const fan = requireFanAccess(deps, request, request.params.id);
     const body = noteBody(request) || refuse(400, 'Note is required');
@@ -32,18 +34,18 @@ export function createNoteRoutes(deps: {
     );
     deps.freshState.emitState({ agencyId: agency.id, fanId: fan.id, creatorId: fan.creator_id });
     response.status(201).json({ ok: true, note: readNote(id) });
-  };
+  }
 
-  const edit: RequestHandler = (request, response) => {
+  function edit(request: Request, response: Response): void {
     const fan = requireFanAccess(deps, request, request.params.fanId);
     const body = noteBody(request) || refuse(400, 'Note is required', { field: 'body' });
     const note = requireOwnNote(request, fan.id, 'edit');
     db.run('UPDATE notes SET body = ?, updated_at = ? WHERE id = ?', [body, clock.now(), note.id]);
     finish(request, 'fan_note.updated', note);
     response.json({ ok: true, note: readNote(note.id) });
-  };
+  }
 
-  const remove: RequestHandler = (request, response) => {
+  function remove(request: Request, response: Response): void {
     const fan = requireFanAccess(deps, request, request.params.fanId);
     const note = requireOwnNote(request, fan.id, 'delete');
     db.run('UPDATE notes SET deleted_at = @now, updated_at = @now WHERE id = @id', {
@@ -52,14 +54,15 @@ export function createNoteRoutes(deps: {
     });
     finish(request, 'fan_note.deleted', note);
     response.json({ ok: true, deleted: true, noteId: note.id });
-  };
+  }
 
-  const readNote = (id: number) =>
-    db.get<NoteRow & { author_name: string | null }>(
+  function readNote(id: number) {
+    return db.get<NoteRow & { author_name: string | null }>(
       `SELECT n.*, u.display_name AS author_name FROM notes n LEFT JOIN users u ON u.id = n.author_user_id
        WHERE n.id = ?`,
       [id],
     );
+  }
 
   /** The fan's live note, which only its author and the owner may change. */
   function requireOwnNote(request: Request, fanId: number, action: 'edit' | 'delete'): NoteRow {
@@ -79,8 +82,6 @@ export function createNoteRoutes(deps: {
     deps.audit(request, action, { fanId: note.fan_id, noteId: note.id });
     deps.workspaceSync.queueAgencyCloudSync(signedIn(request).agency.id);
   }
-
-  return { add, edit, remove } satisfies Record<string, RequestHandler>;
 }
 
 /** The trimmed text of the request, which may be empty. */

@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import { signedIn } from '../../auth/context.ts';
 import type { AccessScope } from '../../auth/scope.ts';
 import { refuse } from '../../base/errors.ts';
@@ -12,7 +12,9 @@ import { requireFanAccess } from './fan-reads.ts';
 export function createTagRoutes(deps: { db: Writer; scope: AccessScope; freshState: FreshState }) {
   const { db } = deps;
 
-  const add: RequestHandler = (request, response) => {
+  return { add } satisfies Record<string, RequestHandler>;
+
+  function add(request: Request, response: Response): void {
     const agencyId = signedIn(request).agency.id;
     const fan = requireFanAccess(deps, request, request.params.id);
     const { name, color } = readTag(request.body);
@@ -34,9 +36,7 @@ export function createTagRoutes(deps: { db: Writer; scope: AccessScope; freshSta
     });
     deps.freshState.emitState({ agencyId, fanId: fan.id, creatorId: fan.creator_id });
     response.json({ ok: true, created, tag: { id: tag.id, name: tag.name, color: tag.color } });
-  };
-
-  return { add } satisfies Record<string, RequestHandler>;
+  }
 }
 
 function readTag(input: unknown): { name: string; color: string } {

@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { Request, Response } from 'express';
 import { resolveAgencyIdInput } from '../../auth/agency-input.ts';
 import { type Clock, stopped } from '../../base/clock.ts';
 import { refuse } from '../../base/errors.ts';
@@ -36,8 +36,10 @@ const liveSources = {
 export function createRevenueRoutes(deps: { db: Writer; clock: Clock; book: Book; freshState: FreshState }) {
   const { db, book, freshState } = deps;
 
+  return { snapshot, batch, lifetime, syncComplete };
+
   /** One day's figures. */
-  const snapshot: RequestHandler = (request, response) => {
+  function snapshot(request: Request, response: Response): void {
     const { body, creator } = readReport(db, request.body);
     const { id: creatorId, agency_id: agencyId } = creator;
     const clock = stopped(deps.clock);
@@ -64,10 +66,10 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; book: Book
       snapshot: { ok: true, creatorId, agencyId, day, currency, appliedCount, deltaSummary, total },
       source,
     });
-  };
+  }
 
   /** A run of days, all of them stored or none. With `told` they are all that there is in that period. */
-  const batch: RequestHandler = (request, response) => {
+  function batch(request: Request, response: Response): void {
     const { body, creator } = readReport(db, request.body);
     const { id: creatorId, agency_id: agencyId } = creator;
     const clock = stopped(deps.clock);
@@ -92,28 +94,26 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; book: Book
     });
     freshState.emitState({ agencyId, creatorId, isRealtime });
     response.json({ ok: true, creatorId, appliedCount: rows.length, lifetimeTotalCents });
-  };
+  }
 
   /** The creator's earnings since the beginning. */
-  const lifetime: RequestHandler = (request, response) => {
+  function lifetime(request: Request, response: Response): void {
     const { body, creator } = readReport(db, request.body);
     const lifetimeTotalCents = normalizeMoney(body.lifetimeTotalCents);
     const now = deps.clock.now();
     book(creator.id, (creatorId) => upsertCreatorLifetimeRevenue(db, creatorId, lifetimeTotalCents, now));
     freshState.emitState({ agencyId: creator.agency_id, creatorId: creator.id, isRealtime: true });
     response.json({ ok: true, creatorId: creator.id, lifetimeTotalCents });
-  };
+  }
 
   /** The end of a sync round. */
-  const syncComplete: RequestHandler = (request, response) => {
+  function syncComplete(request: Request, response: Response): void {
     const { creator } = readReport(db, request.body);
     const lastSyncAt = deps.clock.now();
     markConnected(db, creator.id, lastSyncAt);
     freshState.emitState({ agencyId: creator.agency_id, creatorId: creator.id, isRealtime: true });
     response.json({ ok: true, creatorId: creator.id, lastSyncAt });
-  };
-
-  return { snapshot, batch, lifetime, syncComplete };
+  }
 }
 
 function readReport(db: Reader, raw: unknown): { body: JsonObject; creator: CreatorRow } {

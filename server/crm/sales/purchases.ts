@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import { refuse } from '../../base/errors.ts';
 import type { WorkspaceSync } from '../../base/ports.ts';
 import { recordOf, toNullableInt, toNumber, toText } from '../../base/values.ts';
@@ -13,7 +13,10 @@ export function createPurchaseRoutes(deps: {
   workspaceSync: WorkspaceSync;
 }) {
   const { db, intake } = deps;
-  const report: RequestHandler = (request, response) => {
+
+  return { report, refuseFromWindow } satisfies Record<string, RequestHandler>;
+
+  function report(request: Request, response: Response): void {
     const body = recordOf(request.body);
     const creatorId = toNullableInt(body.creatorId);
     const agencyId = db.value<number>('SELECT agency_id FROM creators WHERE id = ?', [creatorId]);
@@ -34,12 +37,11 @@ export function createPurchaseRoutes(deps: {
     // The shell's call names no agency, so the save that follows every other change doesn't follow this one.
     deps.workspaceSync.queueDesktopStateSync(agencyId);
     response.json(result);
-  };
+  }
 
-  const refuseFromWindow: RequestHandler = () =>
+  function refuseFromWindow(): void {
     refuse(403, "Economic events are accepted only from Dovra's verified platform pipeline.", {
       code: 'trusted_ingest_required',
     });
-
-  return { report, refuseFromWindow } satisfies Record<string, RequestHandler>;
+  }
 }

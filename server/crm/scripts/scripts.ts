@@ -1,4 +1,4 @@
-import type { Request, RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import { isOwner, signedIn } from '../../auth/context.ts';
 import { type AccessScope, requestedScope } from '../../auth/scope.ts';
 import { refuse } from '../../base/errors.ts';
@@ -17,7 +17,9 @@ import { parseScriptTags, readScriptTexts } from './script-values.ts';
 export function createScriptRoutes(deps: { db: Writer; scope: AccessScope; workspaceSync: WorkspaceSync }) {
   const { db, scope, workspaceSync } = deps;
 
-  const list: RequestHandler = (request, response) => {
+  return { list, create, update, remove } satisfies Record<string, RequestHandler>;
+
+  function list(request: Request, response: Response): void {
     const { agency } = signedIn(request);
     const page = listPage(request, { defaultLimit: 100 });
     const { rows, total } = listScripts(
@@ -31,9 +33,9 @@ export function createScriptRoutes(deps: { db: Writer; scope: AccessScope; works
       page,
     );
     sendListPage(response, rows, { ...page, total });
-  };
+  }
 
-  const create: RequestHandler = (request, response) => {
+  function create(request: Request, response: Response): void {
     const { agency } = signedIn(request);
     const script = readScript(request, recordOf(request.body));
     const { id } = db.run(
@@ -45,9 +47,9 @@ export function createScriptRoutes(deps: { db: Writer; scope: AccessScope; works
     );
     workspaceSync.queueAgencyCloudSync(agency.id);
     response.json(findScript(db, id, agency.id));
-  };
+  }
 
-  const update: RequestHandler = (request, response) => {
+  function update(request: Request, response: Response): void {
     const { agency } = signedIn(request);
     const stored = changeable(request);
     const script = readScript(request, recordOf(request.body), stored);
@@ -60,14 +62,14 @@ export function createScriptRoutes(deps: { db: Writer; scope: AccessScope; works
     );
     workspaceSync.queueAgencyCloudSync(agency.id);
     response.json(findScript(db, stored.id, agency.id));
-  };
+  }
 
-  const remove: RequestHandler = (request, response) => {
+  function remove(request: Request, response: Response): void {
     const { agency } = signedIn(request);
     db.run('DELETE FROM scripts WHERE id = ?', [changeable(request).id]);
     workspaceSync.queueAgencyCloudSync(agency.id);
     response.json({ ok: true });
-  };
+  }
 
   function changeable(request: Request): ScriptRow {
     const script = usableScript({ db, scope }, request);
@@ -111,8 +113,6 @@ export function createScriptRoutes(deps: { db: Writer; scope: AccessScope; works
     const id = toNullableInt(creatorId);
     return id !== null && scope.canSellForCreator(auth, id) ? id : refuse(404, 'Creator not found');
   }
-
-  return { list, create, update, remove } satisfies Record<string, RequestHandler>;
 }
 
 /** The script of the path when the member may use it: the agency's shared ones and those of their creators. */

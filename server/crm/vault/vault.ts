@@ -1,4 +1,4 @@
-import type { Request, RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import { signedIn } from '../../auth/context.ts';
 import { type AccessScope, creatorWhere, requestedScope, scopeParams } from '../../auth/scope.ts';
 import type { Clock } from '../../base/clock.ts';
@@ -20,8 +20,10 @@ export function createVaultRoutes(deps: {
 }) {
   const { db, freshState } = deps;
 
+  return { list, sync, add } satisfies Record<string, RequestHandler>;
+
   /** One page of media, newest first, with the albums of the whole scope. */
-  const list: RequestHandler = (request, response) => {
+  function list(request: Request, response: Response): void {
     const visible = requestedScope(deps.scope, request);
     const params = scopeParams(visible, signedIn(request).agency.id);
     const { limit, offset } = listPage(request, { defaultLimit: 100 });
@@ -47,10 +49,10 @@ export function createVaultRoutes(deps: {
       albums: normalizeVaultAlbums([{ id: 'All', name: 'All', count: total }, ...albums], items),
       pagination: { total, pageSize: items.length, hasMore, nextCursor: hasMore ? pageCursor(end) : null },
     });
-  };
+  }
 
   /** Takes in a whole vault as it was read in the creator's Fansly page. */
-  const sync: RequestHandler = (request, response) => {
+  function sync(request: Request, response: Response): void {
     const { body, agencyId, creatorId } = readTarget(request);
     storeVaultItems(db, creatorId, records(body.items));
     const items = db.all<VaultItemRow>(
@@ -59,22 +61,20 @@ export function createVaultRoutes(deps: {
     );
     freshState.emitState({ agencyId, creatorId });
     response.json({ ok: true, items, albums: normalizeVaultAlbums(records(body.albums), items) });
-  };
+  }
 
-  const add: RequestHandler = (request, response) => {
+  function add(request: Request, response: Response): void {
     const { body, agencyId, creatorId } = readTarget(request);
     const id = addVaultItem(db, creatorId, body);
     freshState.emitState({ agencyId, creatorId });
     response.json(db.get('SELECT * FROM vault_items WHERE id = ?', [id]));
-  };
+  }
 
   function readTarget(request: Request) {
     const body = recordOf(request.body);
     const creator = requireNamedCreator(deps, request, body);
     return { body, agencyId: creator.agency_id, creatorId: creator.id };
   }
-
-  return { list, sync, add } satisfies Record<string, RequestHandler>;
 }
 
 const records = (value: unknown): JsonObject[] => (Array.isArray(value) ? value.filter(isRecord) : []);
