@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { Request, Response } from 'express';
 import { signedIn } from '../auth/context.ts';
 import { type AccessScope, requestedScope } from '../auth/scope.ts';
 import { type Clock, localDay } from '../base/clock.ts';
@@ -19,11 +19,13 @@ export function createDashboardRoutes(deps: {
 }) {
   const { db, clock, dashboard } = deps;
 
-  const show: RequestHandler = (request, response) => {
-    response.json(dashboard(requestedScope(deps.scope, request), signedIn(request).agency.id));
-  };
+  return { show, history, verifyOverview };
 
-  const history: RequestHandler = (request, response) => {
+  function show(request: Request, response: Response): void {
+    response.json(dashboard(requestedScope(deps.scope, request), signedIn(request).agency.id));
+  }
+
+  function history(request: Request, response: Response): void {
     const scope = requestedScope(deps.scope, request);
     const [thisYear, thisMonth] = localDay(clock.millis()).split('-').map(Number);
     const year = Math.min(9999, Math.max(2000, wholeNumber(request.query.year) || thisYear!));
@@ -53,9 +55,9 @@ export function createDashboardRoutes(deps: {
         params,
       ),
     });
-  };
+  }
 
-  const verifyOverview: RequestHandler = (request, response) => {
+  function verifyOverview(request: Request, response: Response): void {
     const agencyId = toNullableInt(request.query.agencyId) ?? deps.defaultAgency.id;
     const creatorId = toNullableInt(request.query.creatorId);
     const scope = String(creatorId ?? 'all');
@@ -90,9 +92,7 @@ export function createDashboardRoutes(deps: {
         chartsMatch: chartAllCents === chartScopedCents,
       },
     });
-  };
-
-  return { show, history, verifyOverview };
+  }
 }
 
 /** The one day that the check looks at. */
