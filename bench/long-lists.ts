@@ -55,6 +55,7 @@ export async function benchLongLists({ small }: Bench): Promise<Result[]> {
         await page.getByRole('button', { name: /^Medium 1 / }).click();
         await page.getByText('1 selected').waitFor();
         await page.keyboard.press('Escape');
+        await page.getByRole('button', { name: 'Discard', exact: true }).click();
         await page.keyboard.press('Escape');
       }),
     ];
