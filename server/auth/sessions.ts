@@ -59,6 +59,14 @@ export function createSessions(deps: { db: Store; clock: Clock; isProduction: bo
     isFromCloud: (sessionId: number): boolean =>
       db.value<number>('SELECT from_cloud FROM user_sessions WHERE id = ?', [sessionId]) === 1,
 
+    /** Whether the session's user owns its agency now; it may have been different at the sign-in. */
+    isOwners: (sessionId: number): boolean =>
+      db.value<string>(
+        `SELECT m.role FROM user_sessions s JOIN agency_memberships m USING (agency_id, user_id)
+         WHERE s.id = ? AND m.status = 'active'`,
+        [sessionId],
+      ) === 'owner',
+
     endSession: (token: string) => end('token_hash = @tokenHash', { tokenHash: hashToken(token) }),
     endSessionsOfUser: (userId: number) => end('user_id = @userId', { userId }),
     endSessionsOfMember: (userId: number, agencyId: number) =>

@@ -51,6 +51,7 @@ export function createCloud(deps: {
   reconcileStoredOndiDeliveries: (agencyId: number) => void;
   /** What other devices have changed is here. */
   onRenewed: (agencyId: number) => void;
+  onRoleChanged: (agencyId: number) => void;
 }) {
   const { db, clock, log, settings } = deps;
   const ties = createWorkspaceTies(deps);

@@ -26,20 +26,33 @@ export type Provisioning = ReturnType<typeof createProvisioning>;
  * Writes who the cloud says somebody is into the local tables. The user is found by e-mail and the agency by slug: the
  * cloud's own ids never become local ones.
  */
-export function createProvisioning({ db, clock }: { db: Writer; clock: Clock }) {
+export function createProvisioning(deps: {
+  db: Writer;
+  clock: Clock;
+  /** Somebody may have less to see in the agency than before. */
+  onRoleChanged: (agencyId: number) => void;
+}) {
+  const { db, clock } = deps;
+
   function provisionCloudIdentity({ payload }: ConfirmedSession, password?: string): LocalIdentity {
     const passwordHash = password === undefined ? unusableHash() : hashPassword(password);
-    return db.transaction(() => {
+    const { formerRole, ...identity } = db.transaction(() => {
       const user = saveUser(payload.user, passwordHash);
       const agency = saveAgency(payload.agency, user.id);
       const role = toText(payload.agency.role) || 'owner';
+      const formerRole = db.value<string>(
+        'SELECT role FROM agency_memberships WHERE agency_id = ? AND user_id = ?',
+        [agency.id, user.id],
+      );
       db.run(
         `INSERT INTO agency_memberships (agency_id, user_id, role, status) VALUES (?, ?, ?, 'active')
          ON CONFLICT (agency_id, user_id) DO UPDATE SET role = excluded.role, status = 'active'`,
         [agency.id, user.id, role],
       );
-      return { user, agency, membership: { role, status: 'active' } };
+      return { user, agency, membership: { role, status: 'active' as const }, formerRole };
     });
+    if (formerRole !== identity.membership.role) deps.onRoleChanged(identity.agency.id);
+    return identity;
   }
 
   function saveUser(cloud: CloudIdentity['user'], passwordHash: string): UserRow {

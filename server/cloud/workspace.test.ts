@@ -257,3 +257,23 @@ test('income booked again leaves the name that another device has given the crea
   const { creators, dailyStats } = service.cloud.workspace('northern-lights').state;
   expect([creators[0].display_name, dailyStats[0].media_cents]).toEqual(['Renamed', 500]);
 });
+
+test('an owner whom the cloud turns into a manager loses the channel with the agency’s figures', async () => {
+  const { agency } = service.cloud.account({ email: 'ada@example.com', agency: 'Northern Lights' });
+  const ada = await service.signIn('ada@example.com');
+  service.cloud.account({ email: 'eve@example.com', agency: 'Northern Lights' });
+  const eve = await service.signIn('eve@example.com');
+  const [hers, stays] = [ada, eve].map(({ token }) =>
+    io(service.baseUrl, {
+      extraHeaders: { cookie: `crm_session=${token}` },
+      transports: ['websocket'],
+      reconnection: false,
+    }),
+  );
+  await until(() => expect([hers!.connected, stays!.connected]).toEqual([true, true]));
+  agency.role = 'manager';
+  service.clock.advance(minute);
+  await ada.get('/api/auth/me');
+  await until(() => expect([hers!.connected, stays!.connected]).toEqual([false, true]));
+  stays!.close();
+});

@@ -62,8 +62,10 @@ describe('failures', () => {
       body: { error: 'Unexpected server error.', code: 'UNHANDLED_ERROR', route: 'POST /api/revenue-goals' },
     });
     expect(service.warnings.at(-1)).toMatch(/^Unhandled API error:(?!.*hunter2)/);
-    vi.spyOn(console, 'error').mockReturnValueOnce();
-    expect((await owner.post('/page', '{"half":')).body).toMatch(/<pre>[^<]+<\/pre>/);
+    const logged = vi.spyOn(console, 'error').mockReturnValue();
+    expect((await owner.post('/page', '{"password":hunter2')).body).toMatch(/<pre>(?!.*hunter2)[^<]+<\/pre>/);
+    expect(JSON.stringify(logged.mock.calls)).not.toContain('hunter2');
+    logged.mockRestore();
   });
 
   test('an agency id that turns into no number harms nobody', async () => {

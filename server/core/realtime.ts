@@ -24,7 +24,11 @@ export function createRealtime(deps: {
   allowedOrigins: ReadonlySet<string>;
   readers: StateReaders;
   workspaceSync: WorkspaceSync;
-}): FreshState & { pushAll(agencyId: number): void; close(): Promise<void> } {
+}): FreshState & {
+  pushAll(agencyId: number): void;
+  closeFormerOwners(agencyId: number): void;
+  close(): Promise<void>;
+} {
   const { sessions, readers } = deps;
   const io = new Server(deps.httpServer, {
     path: realtimePath,
@@ -93,6 +97,12 @@ export function createRealtime(deps: {
     pushAll(agencyId) {
       pushState({ agencyId });
       io.to(roomOf(agencyId)).emit('fan:update');
+    },
+    closeFormerOwners(agencyId) {
+      for (const socket of io.sockets.sockets.values()) {
+        const { agency, sessionId } = authOf(socket);
+        if (agency.id === agencyId && !sessions.isOwners(sessionId)) socket.disconnect(true);
+      }
     },
     emitPurchase: (agencyId, purchase) => void io.to(roomOf(agencyId)).emit('purchase:detected', purchase),
     close: () => io.close(),

@@ -91,6 +91,7 @@ export async function createService(deps: ServiceDeps) {
     cloudAccount,
     reconcileStoredOndiDeliveries: (agencyId) => reconcileStoredOndiDeliveries({ db, clock }, agencyId),
     onRenewed: (agencyId) => freshState.pushAll(agencyId),
+    onRoleChanged: (agencyId) => freshState.closeFormerOwners(agencyId),
   });
   const { validate, workspaceSync, book } = cloud;
 
@@ -151,9 +152,10 @@ export async function createService(deps: ServiceDeps) {
   app.set('case sensitive routing', true);
   app.disable('x-powered-by');
   app.disable('etag');
+  app.use(contentSecurityPolicyMiddleware(settings));
+  // Elsewhere nobody reads bodies, and the framework would quote in the log what it can't read.
+  app.use('/api', jsonBodyReader());
   app.use(
-    contentSecurityPolicyMiddleware(settings),
-    jsonBodyReader(),
     securityHeadersMiddleware(settings),
     loadAuth(sessions, validate),
     ...cloud.middleware,

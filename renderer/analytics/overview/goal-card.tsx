@@ -6,7 +6,8 @@ import { act, messageOf } from '../../shell/data/service.ts';
 import { formatCents } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { WorkButton } from '../../shell/ui/work-button.tsx';
-import { useAppWindow } from '../../shell/window-context.tsx';
+import { isOwner } from '../../shell/state/session.ts';
+import { useAppWindow, useAuth } from '../../shell/window-context.tsx';
 import { IconTrash } from '../../shell/ui/icons.ts';
 import { DateField } from '../../shell/ui/fields.tsx';
 import { Question } from '../../shell/ui/modal.tsx';
@@ -33,6 +34,7 @@ export function RevenueGoalCard(props: RevenueGoalCardProps) {
 function GoalCard({ goal, scope, onChange }: RevenueGoalCardProps) {
   const { say, language } = useTexts();
   const { service, environment } = useAppWindow();
+  const mayChange = isOwner(useAuth().agency);
   const [editing, setEditing] = useState(false);
   const [leaving, setLeaving] = useState(false);
   const [saving, setSaving] = useState(false);
@@ -83,8 +85,8 @@ function GoalCard({ goal, scope, onChange }: RevenueGoalCardProps) {
     <Panel className={styles.card}>
       <div className={styles.text}>
         <small className={styles.eyebrow}>{say('REVENUE GOAL', 'INTÄKTSMÅL')}</small>
-        <h2>{headline(goal, say)}</h2>
-        <p>{summary(goal, scopeName, say)}</p>
+        <h2>{headline(goal, mayChange, say)}</h2>
+        <p>{summary(goal, scopeName, mayChange, say)}</p>
         {goal && (
           <p className={styles.notes}>
             <span>
@@ -95,7 +97,7 @@ function GoalCard({ goal, scope, onChange }: RevenueGoalCardProps) {
         )}
       </div>
       <Glass goal={goal} />
-      {editing ? (
+      {editing && mayChange ? (
         <form className={styles.form} onSubmit={(event) => void save(event)} noValidate>
           <label className={styles.target}>
             {say('Target amount', 'Målbelopp')}
@@ -141,23 +143,25 @@ function GoalCard({ goal, scope, onChange }: RevenueGoalCardProps) {
               <dd>{formatCents(goal.target_cents, goal.currency)}</dd>
             </dl>
           )}
-          <div className={styles.actions}>
-            <Button size="xs" variant={goal ? 'default' : 'filled'} onClick={() => setEditing(true)}>
-              {goal ? say('Edit goal', 'Ändra mål') : say('Create goal', 'Skapa mål')}
-            </Button>
-            {goal && (
-              <Button
-                size="xs"
-                variant="subtle"
-                color="danger"
-                title={say('Remove goal', 'Ta bort mål')}
-                aria-label={say('Remove goal', 'Ta bort mål')}
-                onClick={() => setLeaving(true)}
-              >
-                <IconTrash size={15} aria-hidden="true" />
+          {mayChange && (
+            <div className={styles.actions}>
+              <Button size="xs" variant={goal ? 'default' : 'filled'} onClick={() => setEditing(true)}>
+                {goal ? say('Edit goal', 'Ändra mål') : say('Create goal', 'Skapa mål')}
               </Button>
-            )}
-          </div>
+              {goal && (
+                <Button
+                  size="xs"
+                  variant="subtle"
+                  color="danger"
+                  title={say('Remove goal', 'Ta bort mål')}
+                  aria-label={say('Remove goal', 'Ta bort mål')}
+                  onClick={() => setLeaving(true)}
+                >
+                  <IconTrash size={15} aria-hidden="true" />
+                </Button>
+              )}
+            </div>
+          )}
         </div>
       )}
       {goal && leaving && (

@@ -10,16 +10,28 @@ export function useScopeName(goal: RevenueGoalProgress | null, scope: string): s
   return goal?.creator_name || say('Selected model', 'Vald modell');
 }
 
-export function headline(goal: RevenueGoalProgress | null, say: Say): string {
+export function headline(goal: RevenueGoalProgress | null, mayChange: boolean, say: Say): string {
+  if (!goal && !mayChange) return say('No revenue goal yet.', 'Inget intäktsmål ännu.');
   if (!goal) return say('Give revenue a clear target.', 'Ge intäkten ett tydligt mål.');
   return goal.is_complete
     ? say('Goal reached.', 'Målet är nått.')
     : say('On your way to the goal.', 'På väg mot ditt mål.');
 }
 
-export function summary(goal: RevenueGoalProgress | null, scopeName: string, say: Say): string {
+export function summary(
+  goal: RevenueGoalProgress | null,
+  scopeName: string,
+  mayChange: boolean,
+  say: Say,
+): string {
   if (!goal) {
     const name = scopeName.toLowerCase();
+    if (!mayChange) {
+      return say(
+        `The owner of the workspace can set one for ${name}.`,
+        `Arbetsytans ägare kan sätta ett för ${name}.`,
+      );
+    }
     return say(
       `Set a date and amount for ${name}. Dovra fills it automatically as revenue syncs.`,
       `Sätt ett datum och ett belopp för ${name}. Dovra fyller på automatiskt när intäkten synkar.`,

@@ -1,3 +1,4 @@
+import { refuse } from '../../base/errors.ts';
 import { cents, type JsonObject, recordOf, toNumber, toText } from '../../base/values.ts';
 import type { Writer } from '../../store/database.ts';
 
@@ -59,6 +60,8 @@ function readItem(input: JsonObject) {
 
 /** Adds one medium by hand. */
 export function addVaultItem(db: Writer, creatorId: number, input: JsonObject): number {
+  const price = input.price ?? '';
+  if (price !== '' && Number.isNaN(toNumber(price, NaN))) refuse(400, 'Price must be a number');
   return db.run(
     `INSERT INTO vault_items (creator_id, title, category, local_path, fansly_media_id, price_cents, tags)
      VALUES (?, ?, ?, ?, ?, ?, ?)`,
@@ -68,7 +71,7 @@ export function addVaultItem(db: Writer, creatorId: number, input: JsonObject): 
       toText(input.category) || 'PPV',
       toText(input.localPath) || null,
       toText(input.fanslyMediaId) || null,
-      cents(input.price),
+      cents(price),
       toText(input.tags),
     ],
   ).id;

@@ -89,6 +89,11 @@ test('an item added by hand belongs to the named creator, and only owners may na
     category: 'PPV',
     price_cents: 1234,
   });
+  for (const price of ['$12', ' ', true, [12]]) {
+    const refused = await manager.post('/api/vault', { creatorId, price });
+    expect(refused).toMatchObject({ status: 400, body: { error: 'Price must be a number' } });
+  }
+  expect((await manager.get('/api/vault')).body.items).toHaveLength(1);
   expect((await manager.post('/api/vault', { creator: { handle: '@new' } })).body.error).toBe(
     'Workspace owner access is required to create a creator',
   );
