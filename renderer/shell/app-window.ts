@@ -60,6 +60,8 @@ export function createAppWindow(environment: Environment, theme: Theme): AppWind
     clock,
     page,
     texts,
+    // Whoever signs in next may belong to another agency, so the shell lets go of this one's creators at once.
+    onSignedOut: () => bridge.notifySignedOut?.(),
     onEnded(address) {
       cache.clear();
       workspace.clear();
@@ -132,10 +134,6 @@ export function startAppWindow(app: AppWindow, groups: readonly ScreenGroup[], w
       leaveRealtime?.();
       stopGroups.forEach((stop) => stop?.());
     };
-  });
-  // Whoever signs in next may belong to another agency, so the shell lets go of this one's creators at once.
-  session.state.subscribe(({ auth }) => {
-    if (!auth.authenticated && !auth.unavailable) bridge.notifySignedOut?.();
   });
   announceCreatorSwitches(app);
 

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { settled } from '../../../server/testing/fake-clock.ts';
 import { fakeEnvironment } from '../../testing/fake-environment.ts';
 import { createAppWindow } from '../app-window.ts';
@@ -33,6 +33,29 @@ test('checks follow a failed one after 3, 6, 12 and then every 24 s, however slo
   await world.clock.pass(100_000);
   world.networkReturns();
   expect(world.sent(check)).toHaveLength(seen);
+});
+
+test('the shell hears of a sign-out only when there is one, whatever is tried during an outage', async () => {
+  const notifySignedOut = vi.fn();
+  const world = fakeEnvironment({ routes: { [check]: { status: 503 } }, bridge: { notifySignedOut } });
+  const { session } = createAppWindow(world, 'dark');
+  session.start();
+  await settled();
+  session.retry();
+  await world.clock.pass(30_000);
+  world.routes[check] = signedIn;
+  session.retry();
+  await settled();
+  expect(session.state.getState().auth.authenticated).toBe(true);
+  expect(notifySignedOut).not.toHaveBeenCalled();
+
+  world.routes['POST /api/auth/logout'] = {};
+  await session.logout();
+  expect(notifySignedOut).toHaveBeenCalledTimes(1);
+  world.routes[check] = { status: 401, body: {} };
+  session.start();
+  await settled();
+  expect(notifySignedOut).toHaveBeenCalledTimes(2);
 });
 
 test('the answer to a check that another has overtaken is dropped', async () => {

@@ -45,6 +45,8 @@ interface Dependencies {
   clock: Clock;
   page: Pick<Page, 'onOnline'>;
   texts: () => Texts;
+  /** Runs when the service has said that nobody is signed in. An outage or a check that is under way says nothing. */
+  onSignedOut: () => void;
   /** Runs once the service knows the session no more, with the address to go on at. */
   onEnded: (address: string) => void;
 }
@@ -54,7 +56,8 @@ const signedOut: AuthState = { ready: false, authenticated: false, user: null, a
 /** Checks follow after 3, 6, 12 and then every 24 seconds. */
 export const retryDelay = (attempt: number) => Math.min(30_000, 3_000 * 2 ** Math.min(attempt, 3));
 
-export function createSession({ service, clock, page, texts, onEnded }: Dependencies): Session {
+export function createSession({ onSignedOut, onEnded, ...world }: Dependencies): Session {
+  const { service, clock, page, texts } = world;
   const state = createStore<SessionState>(() => ({ auth: signedOut, isLoggingOut: false, logoutError: '' }));
   const setAuth = (auth: AuthState) => state.setState({ auth });
   let attempt = 0;
@@ -67,8 +70,12 @@ export function createSession({ service, clock, page, texts, onEnded }: Dependen
     const auth = await readSession(service);
     if (mine !== latestCheck) return;
     setAuth(auth);
-    if (!auth.unavailable) endWait();
-    else if (!stopWaiting) waitForNext();
+    if (auth.unavailable) {
+      if (!stopWaiting) waitForNext();
+      return;
+    }
+    endWait();
+    if (!auth.authenticated) onSignedOut();
   }
 
   /** The next wait starts together with its check, so a slow answer doesn't stretch the schedule. */
@@ -99,6 +106,7 @@ export function createSession({ service, clock, page, texts, onEnded }: Dependen
 
   function end(address: string) {
     state.setState({ auth: signedOut, isLoggingOut: false });
+    onSignedOut();
     onEnded(address);
   }
 
