@@ -117,10 +117,12 @@ test('the window learns when a page says nothing, or too little', async () => {
   expect(await ask()).toEqual({ ok: false, reason: 'empty_result' });
 });
 
-test('fan earnings: proven purchases are recorded with their fan, and nothing else is', async () => {
+test('fan earnings: proven purchases and tips are recorded with their fan, and nothing else is', async () => {
   const { service, to } = recorder();
   const window = await createTestApp({ service }).open();
   const fan = { platformFanId: '123456789' };
+  const createdAt = '2026-03-10T12:00:00.000Z';
+  const tip = { id: 'fansly-earnings:1', type: 'tip', aggregated: true, amountCents: 500, createdAt };
   const result = {
     ok: true,
     fan,
@@ -129,6 +131,7 @@ test('fan earnings: proven purchases are recorded with their fan, and nothing el
       { ...purchase, id: 'guessed', verified: false },
       { ...purchase, id: 'sum', aggregated: true },
       { ...purchase, id: 'free', amountCents: 0 },
+      tip,
     ],
   };
   const asked: JobFields[] = [];
@@ -156,6 +159,7 @@ test('fan earnings: proven purchases are recorded with their fan, and nothing el
       fan,
     },
   ]);
+  expect(to('/api/internal/fan-tips')).toMatchObject([{ creatorId: 1, fan, tips: [tip] }]);
 
   for (const wrong of [{ platformFanId: '12' }, { partition: 'persist:other' }, { creatorId: 'x' }]) {
     expect(await window.page.asks('fansly:fan-earnings', { ...request, ...wrong })).toEqual({

@@ -17,7 +17,7 @@ import { answerNativeClicks } from './fansly/native-click.ts';
 import { createPageChannels, type PageChannels } from './fansly/page-channels.ts';
 import { createPageWork } from './fansly/page-work.ts';
 import type { HiddenViews } from './browser-view-lifecycle.ts';
-import { createPurchaseImport } from './fansly/purchase-import.ts';
+import { createLedgerTipsReport, createPurchaseImport } from './fansly/purchase-import.ts';
 import { answerPurchaseScans } from './fansly/purchase-scan.ts';
 import { createSessionHealth, type SessionHealth } from './fansly/session-health.ts';
 import { answerStaging } from './fansly/staging.ts';
@@ -74,7 +74,8 @@ export function answerPageOperations(options: OperationOptions): PageOperations 
   });
 
   answerNativeClicks(pageChannels);
-  answerFanEarnings(channels, { findFanslyPage, doPageWork, persistPurchase, clock });
+  const reportLedgerTips = createLedgerTipsReport(service);
+  answerFanEarnings(channels, { findFanslyPage, doPageWork, persistPurchase, reportLedgerTips, clock });
   answerPurchaseScans(channels, {
     findFanslyPage,
     doPageWork,

@@ -1,4 +1,4 @@
-/** What a fan has paid a creator, read in the creator's page. Purchases that Fansly proves are recorded on the way. */
+/** What a fan has paid a creator, read in the creator's page. Purchases and tips that Fansly proves are recorded on the way. */
 import { z } from 'zod';
 import type { Clock } from '../../shared/clock.ts';
 import type { PageOperationResult } from '../../shared/desktop-bridge.ts';
@@ -8,7 +8,7 @@ import type { WindowChannels } from '../window/channels.ts';
 import { flag, text } from '../window/fields.ts';
 import type { FindFanslyPage } from './find-page.ts';
 import { pageWork, type DoPageWork } from './page-work.ts';
-import type { PersistRevenueLabPurchase } from './purchase-import.ts';
+import type { PersistRevenueLabPurchase, ReportLedgerTips } from './purchase-import.ts';
 
 const MAX_IMPORTS = 100;
 const { timeoutMs, lost } = pageWork['fan-earnings'];
@@ -33,11 +33,12 @@ interface EarningsOptions {
   findFanslyPage: FindFanslyPage;
   doPageWork: DoPageWork;
   persistPurchase: PersistRevenueLabPurchase;
+  reportLedgerTips: ReportLedgerTips;
   clock: Clock;
 }
 
 export function answerFanEarnings(channels: WindowChannels, options: EarningsOptions): void {
-  const { findFanslyPage, doPageWork, persistPurchase, clock } = options;
+  const { findFanslyPage, doPageWork, persistPurchase, reportLedgerTips, clock } = options;
 
   channels.answer('fansly:fan-earnings', request, async ({ creatorId, partition, ...fan }) => {
     const valid = /^\d+$/.test(creatorId) && /^\d{8,30}$/.test(fan.platformFanId);
@@ -71,5 +72,7 @@ export function answerFanEarnings(channels: WindowChannels, options: EarningsOpt
     await Promise.allSettled(
       proven.slice(0, MAX_IMPORTS).map((purchase) => persistPurchase(page, { ...purchase, fan })),
     );
+    // After the purchases: what is known to be one can't be a tip.
+    await reportLedgerTips(page, { fan, purchases }).catch(() => undefined);
   }
 }

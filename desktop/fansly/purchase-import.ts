@@ -73,3 +73,28 @@ export const createPurchaseImport =
     if (!ok) throw new Error(`purchase import HTTP ${status}`);
     return body;
   };
+
+const tip = z.object({
+  id: z.string().min(1),
+  type: z.enum(['tip', 'live']),
+  aggregated: z.literal(true),
+  amountCents: z.number().positive(),
+  createdAt: z.string().min(1),
+});
+/** The newest come first. */
+const MAX_TIPS = 1_000;
+
+/** Tells the service of all tips that Fansly's ledger holds of a fan. It knows which of them are booked. */
+export type ReportLedgerTips = (
+  page: Pick<Page, 'partition'>,
+  ledger: { fan: unknown; purchases: readonly unknown[] },
+) => Promise<void>;
+
+export const createLedgerTipsReport =
+  (service: Pick<ServiceClient, 'post'>): ReportLedgerTips =>
+  async (page, { fan, purchases }) => {
+    const tips = purchases.flatMap((row) => tip.safeParse(row).data ?? []).slice(0, MAX_TIPS);
+    if (tips.length === 0) return;
+    const report = { creatorId: creatorIdFromWebContents(page), fan, tips };
+    await service.post('/api/internal/fan-tips', report, page.partition?.name);
+  };

@@ -7,7 +7,9 @@ import { resolveCreator } from '../creators/creators.ts';
 import { type FanDetails, fanDetails } from '../fans/fan-reads.ts';
 import { removeEmptyNamesakes, upsertFan } from '../fans/fans.ts';
 import { attributePurchaseToPpv, type PpvAttribution } from './offers.ts';
-import { findJoinedEvent, isVerified, joinTwin, savePayload } from './purchases-twin.ts';
+import { findJoinedEvent, giveTo, isVerified, joinTwin, savePayload } from './purchases-twin.ts';
+import type { TipCount, ToldTip } from './tip-ledger.ts';
+import { countToldTips, joinToldTip } from './told-tips.ts';
 import { applyRevenueDelta } from '../revenue/revenue-ledger.ts';
 import { normalizeRevenueType } from '../revenue/revenue-values.ts';
 import { findVaultItem } from '../vault/vault-lookup.ts';
@@ -28,6 +30,11 @@ export interface EventIntake {
    * the caller has found in the agency; it carries no `creator` record. Safe to repeat.
    */
   registerEvent(payload: JsonObject, agencyId: number): RegisterEventResult;
+  /**
+   * Takes in what Fansly's ledger tells of a fan's tips: those that nobody has booked are booked, and those that were
+   * booked under the fan's name become the fan's. Answers how many that were.
+   */
+  registerToldTips(report: { creatorId: number; fan: JsonObject; tips: ToldTip[] }, agencyId: number): number;
 }
 
 export function createEventIntake(deps: {
@@ -50,7 +57,41 @@ export function createEventIntake(deps: {
       freshState.emitState({ agencyId, fanId: fan?.id, creatorId: creator.id });
       return { ok: true, ...result, creator, fan: fan && fanDetails(db, fan.id, agencyId) };
     },
+    registerToldTips({ creatorId, fan, tips }, agencyId) {
+      const now = clock.now();
+      const changesOf = ({ lost, found }: TipCount<unknown>) => lost.length + found.length;
+      // The ledger is read every minute, and seldom has news.
+      const changes = changesOf(countToldTips(db, creatorId, fan, tips, parseInstant(now)));
+      if (changes === 0) return 0;
+      const { fanId } = deps.book(creatorId, (id) =>
+        storeToldTips(db, { creatorId: id, fan, tips }, agencyId, now),
+      );
+      freshState.emitState({ agencyId, fanId, creatorId });
+      return changes;
+    },
   };
+}
+
+function storeToldTips(
+  db: Writer,
+  { creatorId, fan, tips }: { creatorId: number; fan: JsonObject; tips: ToldTip[] },
+  agencyId: number,
+  now: string,
+) {
+  const { lost, found } = countToldTips(db, creatorId, fan, tips, parseInstant(now));
+  const buyer = upsertFan(db, fan, creatorId, now);
+  for (const { event } of found) giveTo(db, event, buyer.id);
+  for (const { type, amountCents, paidAt, sourceHash } of lost) {
+    const createdAt = new Date(paidAt).toISOString();
+    storeEvent(
+      db,
+      { creatorId, type, amountCents, sourceHash, createdAt, fan, receivedAt: now },
+      agencyId,
+      now,
+    );
+  }
+  removeEmptyNamesakes(db, buyer);
+  return { fanId: buyer.id };
 }
 
 function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: string) {
@@ -65,12 +106,16 @@ function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: stri
     numbered ?? findEvent(db, reported) ?? findByToast(db, reported) ?? findOldToast(db, payload, reported);
   if (repeated) addDetails(db, payload, reported, repeated);
   const event = repeated ? reported : withFreeHash(db, reported);
-  const joined = !repeated && fan && isPaidMedia ? joinTwin(db, { ...event, fan, payload }, now) : undefined;
+  const purchase = !repeated && fan && event.amountCents > 0 ? { ...event, fan, payload } : undefined;
+  const joined = purchase && ((isMedia && joinTwin(db, purchase, now)) || joinToldTip(db, purchase));
   const inserted = !repeated && !joined;
   const stored = repeated ?? joined ?? insertEvent(db, event);
 
   const mediaSaleInserted =
-    fan !== null && isMedia && insertMediaSale(db, event, stored, stored.fan_id ?? fan.id);
+    fan !== null &&
+    isMedia &&
+    normalizeRevenueType(stored.type) === 'media' &&
+    insertMediaSale(db, event, stored, stored.fan_id ?? fan.id);
   // A verified purchase names its medium, which may settle what the live report left open.
   const mayAttribute = inserted || numbered || (joined && isVerified(event.sourceHash));
   const ppvAttribution =
@@ -97,7 +142,7 @@ function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: stri
       rawPayload: isVerified(event.sourceHash) ? { ...payload, receivedAt: now } : payload,
     });
   }
-  const buyer = joined ? settleBuyer(db, joined, fan) : fan;
+  const buyer = inserted ? fan : settleBuyer(db, stored, fan);
   return { event: stored, inserted, mediaSaleInserted, ppvAttribution, creator, fan: buyer };
 }
 

@@ -95,16 +95,16 @@ function findTwin(db: Reader, purchase: Purchase, now: string): Candidate | unde
 
 /** Turns a live event into the verified purchase that it was, buyer included. Amount, time and totals stand. */
 function verifyEvent(db: Writer, event: Candidate, purchase: Purchase, now: string): void {
-  const { creatorId, fan, amountCents, sourceHash, vaultItemId, fanslyMediaId, payload } = purchase;
+  const { creatorId, fan, sourceHash, vaultItemId, fanslyMediaId, payload } = purchase;
   const change = { creatorId, fanId: fan.id, sourceHash, liveHash: event.source_hash };
-  db.run('UPDATE events SET source_hash = ?, fan_id = ?, media_id = COALESCE(?, media_id) WHERE id = ?', [
+  giveTo(db, event, fan.id);
+  db.run('UPDATE events SET source_hash = ?, media_id = COALESCE(?, media_id) WHERE id = ?', [
     sourceHash,
-    fan.id,
     vaultItemId,
     event.id,
   ]);
   db.run(
-    `UPDATE revenue_events SET source_hash = @sourceHash, fan_id = @fanId
+    `UPDATE revenue_events SET source_hash = @sourceHash
      WHERE creator_id = @creatorId AND source_hash = @liveHash`,
     change,
   );
@@ -116,19 +116,30 @@ function verifyEvent(db: Writer, event: Candidate, purchase: Purchase, now: stri
     live: readLive(db, live, event.created_at, event.fan_id!, event.media_id),
   }));
   db.run(
-    `UPDATE media_sales SET source_hash = @sourceHash, fan_id = @fanId,
+    `UPDATE media_sales SET source_hash = @sourceHash,
        vault_item_id = COALESCE(@vaultItemId, vault_item_id),
        fansly_media_id = COALESCE(NULLIF(@fanslyMediaId, ''), fansly_media_id)
-     WHERE creator_id = @creatorId AND fan_id = @liveFanId AND source_hash = @liveHash`,
-    { ...change, liveFanId: event.fan_id, vaultItemId, fanslyMediaId },
+     WHERE creator_id = @creatorId AND fan_id = @fanId AND source_hash = @liveHash`,
+    { ...change, vaultItemId, fanslyMediaId },
   );
-  if (event.fan_id !== fan.id) {
-    db.run('UPDATE fans SET total_spend_cents = total_spend_cents - ? WHERE id = ?', [
-      amountCents,
-      event.fan_id,
+}
+
+/** Books what was sold to another fan than the one it was booked with. */
+export function giveTo(db: Writer, event: EventRow, fanId: number): void {
+  const { id, creator_id, fan_id, source_hash, amount_cents } = event;
+  if (fan_id === fanId) return;
+  db.run('UPDATE events SET fan_id = ? WHERE id = ?', [fanId, id]);
+  for (const table of ['revenue_events', 'media_sales']) {
+    db.run(`UPDATE ${table} SET fan_id = ? WHERE creator_id = ? AND fan_id IS ? AND source_hash = ?`, [
+      fanId,
+      creator_id,
+      fan_id,
+      source_hash,
     ]);
-    db.run('UPDATE fans SET total_spend_cents = total_spend_cents + ? WHERE id = ?', [amountCents, fan.id]);
   }
+  const addSpend = 'UPDATE fans SET total_spend_cents = total_spend_cents + ? WHERE id = ?';
+  db.run(addSpend, [-amount_cents, fan_id]);
+  db.run(addSpend, [amount_cents, fanId]);
 }
 
 /** Replaces the details that the ledger keeps of a purchase. */

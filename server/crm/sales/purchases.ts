@@ -1,10 +1,11 @@
 import type { Request, RequestHandler, Response } from 'express';
 import { refuse } from '../../base/errors.ts';
 import type { WorkspaceSync } from '../../base/ports.ts';
-import { recordOf, toNullableInt, toNumber, toText } from '../../base/values.ts';
+import { type JsonObject, recordOf, toNullableInt, toNumber, toText } from '../../base/values.ts';
 import type { Reader } from '../../store/database.ts';
 import type { EventIntake } from './events.ts';
 import { knownBuyer } from './known-buyer.ts';
+import { readToldTips } from './told-tips.ts';
 
 /** Purchases and tips that the desktop shell has seen. Nobody else may report money. */
 export function createPurchaseRoutes(deps: {
@@ -14,13 +15,18 @@ export function createPurchaseRoutes(deps: {
 }) {
   const { db, intake } = deps;
 
-  return { report, refuseFromWindow } satisfies Record<string, RequestHandler>;
+  return { report, reportToldTips, refuseFromWindow } satisfies Record<string, RequestHandler>;
 
-  function report(request: Request, response: Response): void {
-    const body = recordOf(request.body);
+  function readCreator(body: JsonObject): { creatorId: number; agencyId: number } {
     const creatorId = toNullableInt(body.creatorId);
     const agencyId = db.value<number>('SELECT agency_id FROM creators WHERE id = ?', [creatorId]);
     if (creatorId === null || agencyId === undefined) refuse(404, 'Creator not found');
+    return { creatorId, agencyId };
+  }
+
+  function report(request: Request, response: Response): void {
+    const body = recordOf(request.body);
+    const { creatorId, agencyId } = readCreator(body);
     const fan = recordOf(body.fan);
     if (!toText(fan.platformFanId) || toNullableInt(body.amountCents) === null) {
       refuse(400, 'Verified fan identity and amount are required');
@@ -37,6 +43,17 @@ export function createPurchaseRoutes(deps: {
     // The shell's call names no agency, so the save that follows every other change doesn't follow this one.
     deps.workspaceSync.queueDesktopStateSync(agencyId);
     response.json(result);
+  }
+
+  /** All that Fansly's ledger tells of a fan's tips, whether they are booked or not. */
+  function reportToldTips(request: Request, response: Response): void {
+    const body = recordOf(request.body);
+    const { creatorId, agencyId } = readCreator(body);
+    const fan = recordOf(body.fan);
+    if (!/^\d+$/.test(toText(fan.platformFanId))) refuse(400, 'Verified fan identity is required');
+    const changes = intake.registerToldTips({ creatorId, fan, tips: readToldTips(body.tips) }, agencyId);
+    if (changes > 0) deps.workspaceSync.queueDesktopStateSync(agencyId);
+    response.json({ ok: true, changes });
   }
 
   function refuseFromWindow(): void {
