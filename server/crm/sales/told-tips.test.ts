@@ -24,14 +24,14 @@ function startTips({ isSummed = false } = {}) {
   const sum = (sql: string) => service.db.value<number>(sql, [creatorId]);
   return {
     pay: (amountCents = 500) => void ledger.push({ paidAt: service.clock.millis(), amountCents }),
-    async toast(paidAt = service.clock.millis(), fields: object = {}) {
+    toast: async (paidAt = service.clock.millis(), fields: object = {}) => {
       const toastHash = `fansly-toast:${creatorId}:${paidAt}`;
       const tip = { creatorId, type: 'tip', amountCents: 500, fan: onlyName, createdAt: iso(paidAt) };
       const report = { ...tip, sourceHash: toastHash, toastHash, ...fields };
       return (await service.shell.post('/api/internal/purchase', report)).body;
     },
     /** The ledger tells of a tip some time after it. Answers how much news it had. */
-    async read(delayMs = 0) {
+    read: async (delayMs = 0) => {
       const rows = new Map<number, number>();
       for (const { paidAt, amountCents } of ledger) {
         if (paidAt > service.clock.millis() - delayMs) continue;
