@@ -95,7 +95,7 @@ export function createApiParts({ posts, cloudSaves, onSaved, clock, log }: Parts
     const monthStart = monthStartDay(now);
     const month = months?.find(({ day }) => day === monthStart);
     // An empty list would clear everything, so it must agree with the months.
-    if (earnings && (earnings.days.length > 0 || months?.length === 0)) {
+    if (earnings && (earnings.days.length > 0 || months?.every(({ totals }) => !totals.total))) {
       await posts.postSnapshotBatch(creator, {
         pageUrl,
         lifetimeTotalCents: Math.max(lifetimeOfMonths, dollarsToCents(addTotals(earnings.days)?.total ?? 0)),

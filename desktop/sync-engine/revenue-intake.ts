@@ -17,7 +17,7 @@ import {
   type SyncSnapshot,
 } from './snapshot.ts';
 import type { SnapshotQueue } from './snapshot-queue.ts';
-import { earningsIn, hasNextPage, monthStartDay, parseFanslyMonthlyStatsHistory } from './wallet-answers.ts';
+import { earningsIn, hasNextPage, monthsIn, monthStartDay } from './wallet-answers.ts';
 
 export interface RevenueIntake {
   /** What a page shows. False when it isn't taken. */
@@ -92,7 +92,7 @@ export function createRevenueIntake(options: IntakeOptions): RevenueIntake {
   function readPart(answer: unknown, url: string): Omit<ApiRevenueParts, 'pageUrl'> | null {
     if (!Array.isArray(recordOf(answer).response)) return null;
     if (revenueAnswerOf(url) === 'months') {
-      return { months: parseFanslyMonthlyStatsHistory(answer) };
+      return { months: monthsIn(answer) };
     }
     // Where a later page begins, its address doesn't say.
     if (Number(URL.parse(url)?.searchParams.get('offset')) > 0) return null;

@@ -111,6 +111,10 @@ test.each([
     'Net income $500.00 Subscriptions $200.00 Media $100.00 Media sets $50.00 Tips $150.00',
     { total: 500, subscription: 200, media: 150, tips: 150 },
   ],
+  [
+    'Statements\nDecember 2026\nTotal\n$500.00\nMedia $100.00\nMedia sets\n$50.00\nLive income $40.00\nNovember 2026\nTotal\n$900.00\nMedia $700.00',
+    { total: 500, media: 150, live: 40 },
+  ],
   ['Total $100.00\nMedia $53.00\nTips $53.00', { total: 100, media: 0, tips: 0, adjusted: 100 }],
   ['Statements\nNothing yet', null],
 ])('the page %j shows %j', (text, totals) => {

@@ -1,5 +1,5 @@
 /** Turns what the shell sees of a creator's earnings into snapshots of revenue. Bad data give null. */
-import { parseEarningsText } from '../../shared/fansly/earnings-text.ts';
+import { currentMonthLines, earningsInLines } from '../../shared/fansly/earnings-text.ts';
 import { profileHandleIn } from '../../shared/fansly/profile-text.ts';
 import { type RevenueTotals, normalizeTotals, toRevenueAmount } from '../../shared/fansly/revenue-totals.ts';
 import { deepFindEarnings } from './revenue-search.ts';
@@ -90,7 +90,7 @@ export function parseDomRevenueSnapshot(
   if (!isEarningsPageUrl(pageUrl)) return null;
   const totals = buckets
     ? normalizeTotals(buckets, { requireExplicitTotal: true })
-    : (parseEarningsText(text, now) ?? parseEarningsRun(text));
+    : parseEarningsPage(text, now);
   if (!totals) return null;
   return {
     day: monthStartDay(now),
@@ -104,8 +104,18 @@ export function parseDomRevenueSnapshot(
   };
 }
 
-/** The page may show its whole report as one run of text, without lines to go by. */
-function parseEarningsRun(text: string): RevenueTotals | null {
+/**
+ * The page may show its report, or a part of it, as one run of text without lines to go by. Beside the current month's
+ * lines the rest of the page is only searched when they name no total.
+ */
+function parseEarningsPage(text: string, now: Date): RevenueTotals | null {
+  const lines = currentMonthLines(text, now);
+  const totals = addFromRun(earningsInLines(lines), lines.join(' '));
+  const all = totals.total ? totals : addFromRun(totals, text);
+  return normalizeTotals({ ...all }, { requireExplicitTotal: true });
+}
+
+function addFromRun(known: RevenueTotals, text: string): RevenueTotals {
   const amounts = (label: string) =>
     [
       ...text.matchAll(
@@ -113,15 +123,13 @@ function parseEarningsRun(text: string): RevenueTotals | null {
       ),
     ].map(([, amount]) => toRevenueAmount(amount));
   const first = (label: string) => amounts(label)[0] ?? 0;
-  return normalizeTotals(
-    {
-      total: first(String.raw`net\s+income`) || first(String.raw`total\s+(?:revenue|earnings)`),
-      subscription: first('subscriptions?'),
-      media: amounts(String.raw`media(?:\s+sets)?`).reduce((sum, amount) => sum + amount, 0),
-      tips: first('tips?'),
-      live: first(String.raw`live(?:\s+(?:income|revenue))?`),
-      lockedText: first(String.raw`locked\s+(?:text|messages?)`),
-    },
-    { requireExplicitTotal: true },
-  );
+  return {
+    ...known,
+    total: known.total || first(String.raw`net\s+income`) || first(String.raw`total\s+(?:revenue|earnings)`),
+    subscription: known.subscription || first('subscriptions?'),
+    media: amounts(String.raw`media(?:\s+sets)?`).reduce((sum, amount) => sum + amount, 0) || known.media,
+    tips: known.tips || first('tips?'),
+    live: known.live || first(String.raw`live(?:\s+(?:income|revenue))?`),
+    lockedText: known.lockedText || first(String.raw`locked\s+(?:text|messages?)`),
+  };
 }

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { type FanslyRecord, firstText, recordOf } from '../../shared/fansly/records.ts';
-import { type RevenueTotals, toRevenueAmount } from '../../shared/fansly/revenue-totals.ts';
+import { noRevenue, type RevenueTotals, toRevenueAmount } from '../../shared/fansly/revenue-totals.ts';
 
 /** The totals as they go to the service: never below 0, and whole cents. */
 export type PostedTotals = Omit<RevenueTotals, 'hasExplicitTotal'>;
@@ -28,7 +28,10 @@ export const sanitizeCurrency = (value: unknown): string =>
 export const dollarsToCents = (dollars: number): number => Math.round(Math.round(dollars * 1000) / 10);
 
 export function normalizeSnapshotTotals(value: unknown): PostedTotals {
-  const totals = recordOf(value);
+  const read = recordOf(value);
+  // Refunds may leave nothing. The service would take a total of 0 for a missing one and add up what was sold.
+  const isNothing = read.hasExplicitTotal === true && toRevenueAmount(read.total) <= 0;
+  const totals: FanslyRecord = isNothing ? { ...noRevenue } : read;
   const amount = (dollars: unknown) => dollarsToCents(Math.max(0, toRevenueAmount(dollars))) / 100;
   return {
     total: amount(totals.total),

@@ -197,6 +197,25 @@ describe('answers of Fansly', () => {
     expect(revenue()).toHaveLength(before);
   });
 
+  test('a day or a month that refunds have emptied is told as nothing, never as what was sold', async () => {
+    const { engine, clock, revenue } = await setUp();
+    const rows = [
+      { timestamp: day, type: 2110, totalNet: 20_000 },
+      { timestamp: day, type: 2999, totalNet: -20_000 },
+      { timestamp: day + 86_400_000, type: 7101, totalNet: 5_000 },
+      { timestamp: day + 86_400_000, type: 2999, totalNet: -50_000 },
+    ];
+    engine.ingestNetworkRevenue(1, { response: rows }, `${api}/stats`);
+    await clock.pass(3_000);
+    const nothing = { total: 0, media: 0, tips: 0, adjusted: 0 };
+    expect(revenue().at(-1)!.body.rows).toMatchObject([{ totals: nothing }, { totals: nothing }]);
+    for (const left of [0, -45_000]) {
+      engine.ingestNetworkRevenue(1, months(left), `${api}/monthlystats`);
+      await clock.pass(3_000);
+      expect(revenue().at(-1)!.body).toMatchObject({ day: '2026-03-01', totals: nothing });
+    }
+  });
+
   test('a page of the list speaks only for the days that it holds whole', async () => {
     const { engine, clock, revenue } = await setUp();
     const hours = (count: number) => Array.from({ length: count }, (_, hour) => day - hour * 3_600_000);

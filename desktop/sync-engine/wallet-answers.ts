@@ -30,17 +30,20 @@ function walletUnits({ totalNet, totalGross }: FanslyRecord): number {
 
 export const monthStartDay = (now: Date): string => `${localDay(now).slice(0, 8)}01`;
 
-/** Every month with income, the oldest first. */
-export function parseFanslyMonthlyStatsHistory(answer: unknown): DayRevenue[] {
+/** Every month that Fansly names, the oldest first. Refunds may have left nothing of its income, or less. */
+export function monthsIn(answer: unknown): DayRevenue[] {
   return rowsOf(answer)
     .flatMap((row) => {
       const [year, month, units] = [Number(row.year), Number(row.month), walletUnits(row)];
-      if (!year || !(month >= 1 && month <= 12) || !units) return [];
+      if (!year || !(month >= 1 && month <= 12)) return [];
       const day = `${year}-${String(month).padStart(2, '0')}-01`;
       return { day, totals: { ...noRevenue, total: units / 1000, hasExplicitTotal: true } };
     })
     .sort((a, b) => a.day.localeCompare(b.day));
 }
+
+export const parseFanslyMonthlyStatsHistory = (answer: unknown): DayRevenue[] =>
+  monthsIn(answer).filter(({ totals }) => totals.total);
 
 export const parseFanslyMonthlyStats = (answer: unknown, now: Date): RevenueTotals | null =>
   parseFanslyMonthlyStatsHistory(answer).find(({ day }) => day === monthStartDay(now))?.totals ?? null;

@@ -28,8 +28,11 @@ const RULES = LABELS.map(([bucket, names]) => {
 });
 
 /** The current month's totals; null when the text names no total. */
-export function parseEarningsText(text: string, now: Date): RevenueTotals | null {
-  const lines = currentMonthLines(text, now);
+export const parseEarningsText = (text: string, now: Date): RevenueTotals | null =>
+  normalizeTotals({ ...earningsInLines(currentMonthLines(text, now)) }, { requireExplicitTotal: true });
+
+/** What stands in lines of their own, or below their labels. */
+export function earningsInLines(lines: readonly string[]): RevenueTotals {
   const totals = { ...noRevenue };
   lines.forEach((line, index) => {
     for (const { bucket, withAmount, alone } of RULES) {
@@ -38,15 +41,22 @@ export function parseEarningsText(text: string, now: Date): RevenueTotals | null
       totals[bucket] = toRevenueAmount(amount);
     }
   });
-  return normalizeTotals(totals, { requireExplicitTotal: true });
+  return totals;
 }
 
-function currentMonthLines(text: string, now: Date): string[] {
+/** Months stand below one another. */
+const MONTH_HEADING = /^\p{L}+\.? \d{4}$/u;
+
+export function currentMonthLines(text: string, now: Date): string[] {
   const lines = text.split(/[\r\n]+/).flatMap((line) => line.replace(/\s+/g, ' ').trim() || []);
   const start = lines.findIndex((line) => /statements/i.test(line));
   const scope = lines.slice(Math.max(0, start));
   const month = scope.findIndex((line) => lineMatchesCurrentMonth(line, now));
-  if (month >= 0) return scope.slice(month, month + 24);
+  if (month >= 0) {
+    const lines = scope.slice(month, month + 24);
+    const next = lines.findIndex((line, index) => index > 0 && MONTH_HEADING.test(line));
+    return next > 0 ? lines.slice(0, next) : lines;
+  }
   return start >= 0 ? scope.slice(0, 40) : scope;
 }
 

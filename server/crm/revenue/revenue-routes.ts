@@ -12,7 +12,7 @@ import {
   applyRevenueSnapshotAbsolute,
   applyRevenueSnapshotDiff,
   clearCreatorMonthStats,
-  isMonthAmongToldDays,
+  isMonthAmongKnownDays,
   parseRevenueSnapshotPayload,
 } from './revenue-snapshots.ts';
 import { addLaterSales } from './revenue-ledger.ts';
@@ -50,7 +50,7 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; book: Book
     if (isRealtime) markConnected(db, creatorId, clock.now());
     const { deltaSummary, appliedCount } = book(creatorId, (creatorId) => {
       takeProfileHandle(db, creatorId, profileHandleOf(body), clock.now());
-      if (body.mode === 'absolute' && isMonthAmongToldDays(db, creatorId, figures, clock)) {
+      if (body.mode === 'absolute' && isMonthAmongKnownDays(db, creatorId, figures, clock)) {
         return applyRestOfMonth(db, creatorId, figures, clock);
       }
       if (body.replaceMonth === true) clearCreatorMonthStats(db, creatorId, clock);

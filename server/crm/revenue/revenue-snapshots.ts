@@ -126,10 +126,7 @@ export function applyRevenueSnapshotDiff(
   now: string,
 ): AppliedSnapshot {
   return db.transaction(() => {
-    const stored = db.get<DailyStatRow>(
-      'SELECT * FROM daily_stats WHERE creator_id = ? AND day = ? AND currency = ?',
-      [creatorId, day, currency],
-    );
+    const stored = storedDay(db, creatorId, day, currency);
     const growth = perBucket((figure, column) => Math.max(0, totals[figure] - (stored?.[column] ?? 0)));
     const book = (eventType: RevenueType, delta: number, bucket: string, more = {}) =>
       applyRevenueDelta(db, {
@@ -153,12 +150,38 @@ export function applyRevenueSnapshotDiff(
   });
 }
 
+const storedDay = (db: Reader, creatorId: number, day: string, currency: string) =>
+  db.get<DailyStatRow>('SELECT * FROM daily_stats WHERE creator_id = ? AND day = ? AND currency = ?', [
+    creatorId,
+    day,
+    currency,
+  ]);
+
 const stampSync = (db: Writer, creatorId: number, now: string) =>
   db.run('UPDATE creators SET last_sync_at = ? WHERE id = ?', [now, creatorId]);
 
 /** A page that shows the whole month reports it as its first day. */
-export const isMonthAmongToldDays = (db: Reader, creatorId: number, { day }: RevenueSnapshot, clock: Clock) =>
-  day === currentMonthWindow(clock).monthStart && hasToldSince(db, creatorId, day);
+export function isMonthAmongKnownDays(
+  db: Reader,
+  creatorId: number,
+  { day, currency, totals }: RevenueSnapshot,
+  clock: Clock,
+): boolean {
+  const { monthStart, monthEnd } = currentMonthWindow(clock);
+  if (day !== monthStart) return false;
+  if (hasToldSince(db, creatorId, day)) return true;
+  if (isSplit(totals)) return false;
+  // A bare total leaves the days standing that sales have filled, unless it is less than they hold.
+  const known = db.value<number | null>(
+    `SELECT SUM(total_cents) FROM daily_stats WHERE creator_id = ? AND currency = ? AND day > ? AND day < ?`,
+    [creatorId, currency, monthStart, monthEnd],
+  );
+  return totals.totalCents >= (known ?? 0);
+}
+
+/** Whether figures tell of what they consist, which a total alone doesn't. */
+const isSplit = ({ adjustedCents, totalCents, ...categories }: RevenueFigures) =>
+  Object.values(categories).some((cents) => cents > 0);
 
 /**
  * The month's other days are known one by one, so today gets what they leave of the month. Where its beginning isn't
@@ -183,8 +206,18 @@ export function applyRestOfMonth(
     ...perBucket((figure, column) => rest(totals[figure], column)),
     totalCents: rest(totals.totalCents, 'total_cents'),
   };
-  if (left.totalCents === 0) return { deltaSummary: perBucket(() => 0), appliedCount: 0 };
-  return applyRevenueSnapshotAbsolute(db, creatorId, { day: restDay, currency, totals: left }, clock.now());
+  const apply = (figures: RevenueFigures) =>
+    applyRevenueSnapshotAbsolute(db, creatorId, { day: restDay, currency, totals: figures }, clock.now());
+  const nothing = { deltaSummary: perBucket(() => 0), appliedCount: 0 };
+  if (isSplit(totals)) return left.totalCents > 0 ? apply(left) : nothing;
+
+  if (totals.totalCents === 0) return apply(left);
+  const stored = storedDay(db, creatorId, restDay, currency);
+  // A day on which more was refunded than sold counts 0, so the month's total may leave less than this day has.
+  const isLess = left.totalCents < (stored?.total_cents ?? 0) && hasToldSince(db, creatorId, restDay);
+  if (left.totalCents === 0 || isLess) return nothing;
+  const known = perBucket((_, column) => stored?.[column] ?? 0);
+  return apply(isSplit({ ...known, totalCents: 0 }) ? { ...known, totalCents: left.totalCents } : left);
 }
 
 /** Clears the creator's days of the month that it is now, whatever month the figures to come are of. */

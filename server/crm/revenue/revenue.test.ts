@@ -198,6 +198,47 @@ describe('snapshots', () => {
     expect(days(creatorId)).toEqual([told[0], '2026-03-11 USD 700 0 700 0 0']);
   });
 
+  test("a bare total of the month fills up today and keeps what is known of today's kinds of income", async () => {
+    const creatorId = service.creator(agencyId);
+    const today = '2026-03-11';
+    const bare = (total: number) =>
+      report(creatorId, { day: '2026-03-01', mode: 'absolute', replaceMonth: true, totals: { total } });
+    const told = { fromDay: '1970-01-01', until: service.clock.now() };
+    const rows = [
+      { day: '2026-03-05', totals: { total: 20, media: 20 } },
+      { day: today, totals: { total: 7, media: 5, tips: 2 } },
+    ];
+    await report(creatorId, { rows, told }, '/batch');
+    const earlier = '2026-03-05 USD 2000 0 2000 0 0';
+    for (const [total, stored] of [
+      [27, 700],
+      [30, 1000],
+      // More was refunded on some day than sold.
+      [12, 1000],
+    ] as const) {
+      await bare(total);
+      expect(days(creatorId)).toEqual([earlier, `${today} USD ${stored} 0 500 200 0`]);
+    }
+    await bare(0);
+    expect(days(creatorId)).toEqual([earlier, `${today} USD 0 0 0 0 0`]);
+
+    // Before any history: sales alone have filled the days.
+    const other = service.creator(agencyId, 'other');
+    await service.shell.post('/api/internal/purchase', {
+      creatorId: other,
+      type: 'purchase',
+      amountCents: 1500,
+      sourceHash: 'fansly-ppv:other',
+      createdAt: service.clock.now(),
+      fan: { platformFanId: '700200', handle: 'wren' },
+    });
+    const month = { day: '2026-03-01', mode: 'absolute', replaceMonth: true };
+    await report(other, { ...month, totals: { total: 40 } });
+    expect(days(other)).toEqual(['2026-03-01 USD 2500 0 0 0 0', `${today} USD 1500 0 1500 0 0`]);
+    await report(other, { ...month, totals: { total: 9 } });
+    expect(days(other)).toEqual(['2026-03-01 USD 900 0 0 0 0']);
+  });
+
   test('the page tells the handle, which becomes the identity and names a nameless creator', async () => {
     const creatorId = service.creator(agencyId, 'before');
     service.db.run("UPDATE creators SET display_name = '@before' WHERE id = ?", [creatorId]);
