@@ -38,8 +38,11 @@ test('the first round stores each day of two creators to the cent, and moves nob
     const days: Record<string, number> = {};
     for (let count = 0; count < (which ? 40 : 140); count++) {
       const at = Date.now() - count * 2 * DAY;
-      const { totalNet } = fansly.earn(count % 3 ? 'tip' : 'media', fan, (count + which) * 105 + 25, at);
-      days[localDay(at)] = totalNet / 10;
+      const sale = fansly.earn(count % 3 ? 'tip' : 'media', fan, (count + which) * 105 + 25, at);
+      days[localDay(at)] = sale.totalNet / 10;
+      if (count !== 4) continue;
+      fansly.refund(sale, { at, times: 1 + which });
+      days[localDay(at)] = 0;
     }
     return days;
   });
@@ -58,7 +61,18 @@ test('the first round stores each day of two creators to the cent, and moves nob
     () => expect(platform.pages().filter(({ kind }) => kind === 'hidden')).toEqual([]),
     patient,
   );
-}, 180_000);
+
+  // Without the list the month's total has to do.
+  const today = () =>
+    app.service.db.all('SELECT total_cents, media_cents, tip_cents FROM daily_stats WHERE day = ?', [
+      localDay(Date.now()),
+    ]);
+  const known = today();
+  site.faults.answer('/account/wallets/earnings/stats', { status: 500 });
+  for (const { id } of creators) await requestSync(app.window, id);
+  expect(today()).toEqual(known);
+  expect(creators.map(({ id }) => storedDays(app, id))).toEqual(expected);
+}, 240_000);
 
 test('an ended session is tried once, told once, and well again after the next sign-in', async () => {
   const { site, creators, window, platform } = await startAppOnFansly();

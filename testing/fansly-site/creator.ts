@@ -11,6 +11,7 @@ import {
   type Offer,
   type PermissionFlag,
   earning,
+  refundType,
 } from './records.ts';
 import type { World } from './world.ts';
 
@@ -174,6 +175,13 @@ export class Creator {
     this.earnings.push(entry);
     this.world.changed();
     return entry;
+  }
+
+  /** Takes a sale back, now or `at` another time: a row of its own, which may count for more than the sale. */
+  refund(sale: Earning, { at = this.world.now(), times = 1 } = {}): void {
+    const [totalNet, totalGross] = [-sale.totalNet * times, -sale.totalGross * times];
+    this.earnings.push({ ...sale, type: refundType, timestamp: at, totalNet, totalGross });
+    this.world.changed();
   }
 }
 

@@ -92,6 +92,9 @@ export const earningTypes = {
   live: 7001,
 } as const;
 
+/** A type that nothing here knows. */
+export const refundType = 7901;
+
 export type EarningKind = keyof typeof earningTypes;
 
 export interface Earning {
