@@ -180,8 +180,8 @@ export function isMonthAmongKnownDays(
 }
 
 /** Whether figures tell of what they consist, which a total alone doesn't. */
-const isSplit = ({ adjustedCents, totalCents, ...categories }: RevenueFigures) =>
-  Object.values(categories).some((cents) => cents > 0);
+const isSplit = (figures: BucketFigures) =>
+  buckets.some(([figure]) => figure !== 'adjustedCents' && figures[figure] > 0);
 
 /**
  * The month's other days are known one by one, so today gets what they leave of the month. Where its beginning isn't
@@ -217,7 +217,7 @@ export function applyRestOfMonth(
   const isLess = left.totalCents < (stored?.total_cents ?? 0) && hasToldSince(db, creatorId, restDay);
   if (left.totalCents === 0 || isLess) return nothing;
   const known = perBucket((_, column) => stored?.[column] ?? 0);
-  return apply(isSplit({ ...known, totalCents: 0 }) ? { ...known, totalCents: left.totalCents } : left);
+  return apply(isSplit(known) ? { ...known, totalCents: left.totalCents } : left);
 }
 
 /** Clears the creator's days of the month that it is now, whatever month the figures to come are of. */
