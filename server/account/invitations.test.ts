@@ -1,5 +1,7 @@
 import { createHash } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { hashPassword } from '../auth/passwords.ts';
+import { hashToken } from '../auth/tokens.ts';
 import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
 import { type Member, type TestService, startTestService } from '../testing/test-service.ts';
 
@@ -255,6 +257,34 @@ describe('removing a member', () => {
       ]),
     ).toEqual([{ creator_id: foreign }]);
     expect((await owner.delete(`/api/employees/${member.userId}`)).status).toBe(200);
+  });
+
+  it('lets them back in with a new invitation and their password, which nothing else would', async () => {
+    const here = await startTestService();
+    try {
+      const boss = here.owner();
+      const creatorIds = [here.creator(boss.agencyId)];
+      const member = here.member(boss.agencyId, 'manager', creatorIds);
+      here.db.run('UPDATE users SET password_hash = ? WHERE id = ?', [hashPassword(password), member.userId]);
+      await boss.delete(`/api/employees/${member.userId}`);
+      const { body } = await boss.post('/api/employees/invite', { email: member.email, creatorIds });
+      const token = 'a'.repeat(64);
+      const setToken = 'UPDATE employee_invitations SET token_hash = ? WHERE id = ?';
+      here.db.run(setToken, [hashToken(token), body.invitation.id]);
+      const accept = (typed: string) =>
+        here.stranger.post('/api/invitations/accept', { email: member.email, token, password: typed });
+      expect((await accept('another long password')).status).toBe(401);
+      // Somebody with a place elsewhere can sign in, second factor and all.
+      const elsewhere = here.owner('Elsewhere').agencyId;
+      const join = 'INSERT INTO agency_memberships (agency_id, user_id) VALUES (?, ?)';
+      here.db.run(join, [elsewhere, member.userId]);
+      expect((await accept(password)).status).toBe(409);
+      here.db.run('DELETE FROM agency_memberships WHERE agency_id = ?', [elsewhere]);
+      expect(await accept(password)).toMatchObject({ status: 200, body: { agency: { role: 'manager' } } });
+      expect((await boss.get('/api/employees')).body).toMatchObject([{}, { assigned_creator_count: 1 }]);
+    } finally {
+      await here.stop();
+    }
   });
 
   it('refuses oneself, owners and people of other agencies', async () => {

@@ -1,8 +1,9 @@
 import type { Request, RequestHandler, Response } from 'express';
 import type { Audit } from '../auth/audit.ts';
 import { signedIn } from '../auth/context.ts';
-import { hashPassword } from '../auth/passwords.ts';
+import { hashPassword, verifyPassword } from '../auth/passwords.ts';
 import { publicAgency, publicUser } from '../auth/public-shapes.ts';
+import type { AccessScope } from '../auth/scope.ts';
 import type { Sessions } from '../auth/sessions.ts';
 import { hashToken, newToken } from '../auth/tokens.ts';
 import type { Clock } from '../base/clock.ts';
@@ -10,6 +11,7 @@ import { refuse } from '../base/errors.ts';
 import type { AccountMirror } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import { safeJsonArray, toNullableInt, toText } from '../base/values.ts';
+import type { CloudAccountClient } from '../cloud/account-client.ts';
 import type { Reader, Writer } from '../store/database.ts';
 import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
 import type { AgencyRow, EmployeeInvitationRow, UserRow } from '../store/rows.ts';
@@ -30,7 +32,9 @@ export function createInvitationRoutes(deps: {
   email: Email;
   checkNewPassword: NewPasswordCheck;
   accountMirror: AccountMirror;
-  settings: Pick<Settings, 'appBaseUrl'>;
+  scope: Pick<AccessScope, 'assignedCreatorIds'>;
+  cloudAccount: Pick<CloudAccountClient, 'isConfigured'>;
+  settings: Pick<Settings, 'appBaseUrl' | 'cloudOnlyDesktop'>;
 }) {
   const { db, clock, sessions, audit, email, accountMirror } = deps;
 
@@ -135,6 +139,10 @@ export function createInvitationRoutes(deps: {
   async function accept(request: Request, response: Response): Promise<void> {
     const body = readBody(request);
     const password = toText(body.password);
+    if (isUpToCloud(request, body)) {
+      answerTakenUp(request, response, readEmail(body));
+      return;
+    }
     const { user: existing } = claimable(request, body);
     let passwordHash = '';
     if (!existing) {
@@ -165,6 +173,28 @@ export function createInvitationRoutes(deps: {
     });
   }
 
+  /** A link holds on the machine that sent it. On others, and where sessions are the cloud's, the sign-in is what counts. */
+  function isUpToCloud({ auth }: Request, body: Body): boolean {
+    const token = toText(body.token).trim();
+    if (!token || !readEmail(body).includes('@')) return false;
+    if (deps.settings.cloudOnlyDesktop) return true;
+    const isKnown = db.get('SELECT 1 FROM employee_invitations WHERE token_hash = ?', [hashToken(token)]);
+    return !isKnown && auth !== null && sessions.isFromCloud(auth.sessionId);
+  }
+
+  /** The sign-in has taken the invitation up already, if there was one. */
+  function answerTakenUp(request: Request, response: Response, address: string): void {
+    const { auth } = request;
+    if (!auth || auth.user.email !== address) return refuseUntilSignedIn();
+    if (!deps.scope.assignedCreatorIds(auth)?.length) refuse(400, 'Invite link is invalid or expired');
+    response.json({
+      authenticated: true,
+      expiresAt: db.value('SELECT expires_at FROM user_sessions WHERE id = ?', [auth.sessionId]),
+      user: publicUser(auth.user),
+      agency: publicAgency(auth.agency, auth.membership),
+    });
+  }
+
   /** The open invitation that the request names, and the account that it would join; refuses anybody else's. */
   function claimable(request: Request, body: Body): { invitation: EmployeeInvitationRow; user?: UserRow } {
     const token = toText(body.token).trim();
@@ -180,14 +210,19 @@ export function createInvitationRoutes(deps: {
       refuse(403, 'This invite was sent to another email address');
     }
     const user = db.get<UserRow>('SELECT * FROM users WHERE email = ?', [address]);
-    if (user && request.auth?.user.id !== user.id) {
-      refuse(
-        409,
-        'This email already has a Dovra account. Sign in to that account before accepting the invitation.',
-        { code: 'existing_account_login_required' },
-      );
+    if (user && request.auth?.user.id !== user.id && !isProvenHere(user, toText(body.password))) {
+      refuseUntilSignedIn();
     }
     return { invitation, user };
+  }
+
+  /** Somebody who was removed everywhere can't sign in before they are back, so their password has to do. */
+  function isProvenHere({ id, mfa_enabled, password_hash }: UserRow, password: string): boolean {
+    const isSomewhere = `SELECT 1 FROM agency_memberships WHERE user_id = ? AND status = 'active'`;
+    if (mfa_enabled || db.get(isSomewhere, [id])) return false;
+    if (verifyPassword(password, password_hash)) return true;
+    // The cloud may know another password, and whoever signs in with it is back.
+    return deps.cloudAccount.isConfigured ? false : refuse(401, 'Wrong email or password');
   }
 
   function createUser(invitation: EmployeeInvitationRow, body: Body, passwordHash: string): number {
@@ -254,6 +289,13 @@ export function createInvitationRoutes(deps: {
     );
   }
 }
+
+const refuseUntilSignedIn = (): never =>
+  refuse(
+    409,
+    'This email already has a Dovra account. Sign in to that account before accepting the invitation.',
+    { code: 'existing_account_login_required' },
+  );
 
 /** The agency's creators without the placeholder, which stands for "creator unknown". */
 const realCreatorIds = (db: Reader, agencyId: number): Set<number> =>

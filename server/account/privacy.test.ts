@@ -47,6 +47,7 @@ describe('export', () => {
       ],
       workspace: { creators: [{ handle: '@luna' }] },
     });
+    expect(answer.body.workspace).not.toHaveProperty('creatorAccess');
     expect(JSON.stringify(answer.body)).not.toContain(passwordHash);
     expect((await manager.get('/api/privacy/export')).status).toBe(403);
   });

@@ -16,6 +16,7 @@ import { createCopiesRoutes } from './copies-routes.ts';
 import { createSessionChecks } from './session-checks.ts';
 import { createHydrateDesktopState } from './desktop-state-load.ts';
 import { createOwnChanges } from './own-changes.ts';
+import { createTeamAccess } from './team-access.ts';
 import { createWorkspaceLoads } from './workspace-loads.ts';
 import { createWorkspacePulls } from './workspace-pulls.ts';
 import { createWorkspaceSaves } from './workspace-saves.ts';
@@ -56,10 +57,14 @@ export function createCloud(deps: {
   const { db, clock, log, settings } = deps;
   const ties = createWorkspaceTies(deps);
   const ownChanges = settings.cloudOnlyDesktop ? createOwnChanges(deps) : undefined;
-  const hydrateDesktopState = createHydrateDesktopState(db);
+  const teamAccess = createTeamAccess(deps);
+  const hydrateDesktopState = createHydrateDesktopState(db, {
+    access: teamAccess,
+    onAhead: (agencyId) => saves.queueDesktopStateSync(agencyId, { immediate: true }),
+  });
   const pulls = createWorkspacePulls({ ...deps, ties, hydrateDesktopState, ownChanges });
-  const saves = createWorkspaceSaves({ ...deps, ties, pulls, ownChanges });
-  const loads = createWorkspaceLoads({ ...deps, ties, hydrateDesktopState, ownChanges, saves });
+  const saves = createWorkspaceSaves({ ...deps, ties, pulls, ownChanges, teamAccess });
+  const loads = createWorkspaceLoads({ ...deps, ties, hydrateDesktopState, ownChanges, saves, teamAccess });
   const provisioning = createProvisioning(deps);
   const sessionChecks = createSessionChecks({ ...deps, ties, saves, loads, provisioning });
   const mirror = createMirror(deps);
@@ -80,7 +85,7 @@ export function createCloud(deps: {
     },
   };
   const workspaceCopy: WorkspaceCopy = {
-    desktopState: saves.desktopState,
+    desktopState: saves.exportedState,
     holdSaves: saves.holdSaves,
     unbind: ties.unbind,
   };

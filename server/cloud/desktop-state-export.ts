@@ -11,11 +11,15 @@ const chunkCharacters = 256 * 1024;
  * a frozen copy and in short slices, so requests are answered meanwhile. SQLite writes the rows' JSON itself, three
  * times faster than JavaScript objects would be made and written.
  */
-export async function desktopStateRows(db: Store, agencyId: number): Promise<Blob> {
+export async function desktopStateRows(
+  db: Store,
+  agencyId: number,
+  omitted: readonly StateKey[] = [],
+): Promise<Blob> {
   const frozen = db.freeze();
   try {
     const parts: Uint8Array<ArrayBuffer>[] = [];
-    await inSlices(encode(documentText(frozen, agencyId), parts));
+    await inSlices(encode(documentText(frozen, agencyId, omitted), parts));
     return new Blob(parts, { type: 'application/json' });
   } finally {
     frozen.close();
@@ -33,9 +37,14 @@ function rank(key: StateKey): number {
   return ['creators', 'scripts'].indexOf(key) >>> 0;
 }
 
-function* documentText(frozen: FrozenReader, agencyId: number): Iterable<string> {
+function* documentText(
+  frozen: FrozenReader,
+  agencyId: number,
+  omitted: readonly StateKey[],
+): Iterable<string> {
   let text = '{"version":1';
   for (const [key, table] of written) {
+    if (omitted.includes(key)) continue;
     text += `,"${key}":[`;
     let separator = '';
     for (const { row } of frozen.each<{ row: string }>(rowsAsJson(frozen, table), { agencyId })) {

@@ -5,6 +5,7 @@ import type { Reader, Store, Value, Writer } from '../store/database.ts';
 import { columns, tableExists } from '../store/schema.ts';
 import { type Staging, openStaging } from '../store/staging.ts';
 import type { ReceivedState } from './desktop-state-reader.ts';
+import type { TeamAccess } from './team-access.ts';
 import { desktopStateTables, linksOf } from './workspace-tables.ts';
 
 const rowsInStep = 2000;
@@ -25,10 +26,20 @@ export type HydrateDesktopState = (
   use?: (swapIn: SwapIn) => void | Promise<void>,
 ) => Promise<void>;
 
-export function createHydrateDesktopState(db: Store): HydrateDesktopState {
+export function createHydrateDesktopState(
+  db: Store,
+  team?: {
+    access: TeamAccess;
+    /** What this machine knows of who may work with whom is ahead of the state that was loaded. */
+    onAhead: (agencyId: number) => void;
+  },
+): HydrateDesktopState {
   let previous: Promise<unknown> = Promise.resolve();
   return (agencyId, state, use = (swapIn) => swapIn()) => {
-    const turn = previous.then(() => hydrate(db, agencyId, state, use));
+    const turn = previous.then(async () => {
+      const isAhead = await hydrate(db, team?.access, agencyId, state, use);
+      if (isAhead) team!.onAhead(agencyId);
+    });
     previous = turn.catch(() => {});
     return turn;
   };
@@ -36,10 +47,11 @@ export function createHydrateDesktopState(db: Store): HydrateDesktopState {
 
 async function hydrate(
   db: Store,
+  access: TeamAccess | undefined,
   agencyId: number,
   state: ReceivedState,
   use: (swapIn: SwapIn) => void | Promise<void>,
-): Promise<void> {
+): Promise<boolean> {
   const present = desktopStateTables.filter(([, table]) => tableExists(db, table));
   const staging = openStaging(
     db,
@@ -57,10 +69,19 @@ async function hydrate(
       ),
     );
     await inSlices(staging.finish());
-    // Assignments aren't part of the state, and another workspace may have other creators under the same ids.
+    // Another workspace may have other creators under the same ids.
     const remaining = `SELECT id FROM creators JOIN ${staging.name('creators')} USING (id, agency_id, created_at)`;
     const outdated = `creator_employee_assignments WHERE creator_id NOT IN (${remaining})`;
-    await use(() => staging.swapIn({ emptied: [outdated, 'cloud_revisions'] }));
+    let isAhead = false;
+    await use(() => {
+      access?.note(agencyId);
+      staging.write(() => (isAhead = access?.mergeInto((table) => staging.name(table)) ?? false));
+      staging.swapIn({
+        emptied: [outdated, 'cloud_revisions'],
+        followUp: () => (isAhead = access?.follow(agencyId) || isAhead),
+      });
+    });
+    return isAhead;
   } finally {
     staging.close();
   }

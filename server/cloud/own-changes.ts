@@ -17,6 +17,11 @@ type Row = Record<string, Value>;
 
 /** Written by bookings alone. */
 const booked = new Set(['events', 'media_sales', 'revenue_events', 'daily_stats', 'revenue_coverage']);
+/** Of creators that both have, the record of who works with whom decides; those added here bring theirs along. */
+const assignments = 'creator_employee_assignments';
+const followed = ['creators', assignments, ...desktopStateTables.map(([, table]) => table)].filter(
+  (name, index, all) => !booked.has(name) && name !== 'creator_access' && all.indexOf(name) === index,
+);
 /** Follow from other rows. */
 const counted: Record<string, readonly string[]> = {
   creators: ['lifetime_revenue_cents'],
@@ -55,9 +60,7 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
   db.exec(`CREATE TEMP TABLE own_changes (
     table_name TEXT NOT NULL, row_id INTEGER NOT NULL, before TEXT, is_sent INTEGER NOT NULL DEFAULT 0,
     PRIMARY KEY (table_name, row_id, is_sent)) WITHOUT ROWID`);
-  const tables = ['creators', 'creator_employee_assignments', ...desktopStateTables.map(([, table]) => table)]
-    .filter((name, index, all) => !booked.has(name) && all.indexOf(name) === index)
-    .map((name) => describe(db, name));
+  const tables = followed.map((name) => describe(db, name));
   const fansTable = tables.find(({ name }) => name === 'fans')!;
   /**
    * Ids only rise, so rows with higher ones than these were added here. It saves a note for each message. `saved` is
@@ -157,7 +160,11 @@ export function createOwnChanges({ db, log }: { db: Store; log: Log }) {
   type Ids = Map<string, number>;
   const idThere = (ids: Ids, table: string, id: number) => ids.get(`${table} ${id}`) ?? id;
 
-  function makeAgain(changes: Change[], fans: Map<Value, Row>): void {
+  function makeAgain(all: Change[], fans: Map<Value, Row>): void {
+    const isThere = (id: Value) => db.get('SELECT 1 FROM creators WHERE id = ?', [id]) !== undefined;
+    const changes = all.filter(
+      ({ table, now }) => table.name !== assignments || (now && !isThere(now.creator_id!)),
+    );
     const ids: Ids = new Map();
     for (const { table, before, now } of changes) {
       // Only bookings delete fans, and find out for themselves whether there is anything to a fan.

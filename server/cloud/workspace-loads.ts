@@ -8,6 +8,7 @@ import type { HydrateDesktopState } from './desktop-state-load.ts';
 import { noRows } from './desktop-state-reader.ts';
 import { requestDesktopState } from './desktop-state-request.ts';
 import type { OwnChanges } from './own-changes.ts';
+import type { TeamAccess } from './team-access.ts';
 import type { WorkspaceSaves } from './workspace-saves.ts';
 import { type WorkspaceTies, isUnsaved } from './workspace-ties.ts';
 
@@ -24,6 +25,7 @@ export function createWorkspaceLoads(deps: {
   ties: WorkspaceTies;
   hydrateDesktopState: HydrateDesktopState;
   ownChanges: OwnChanges | undefined;
+  teamAccess: TeamAccess;
   sessions: Pick<Sessions, 'endSessionsOfAgency'>;
   saves: Pick<WorkspaceSaves, 'saveAll' | 'takeOver' | 'queueDesktopStateSync'>;
   settings: Pick<Settings, 'cloudOnlyDesktop'>;
@@ -50,7 +52,11 @@ export function createWorkspaceLoads(deps: {
     for (let round = 0; round < loadRounds; round++) {
       // The rows that are about to go have to be in the cloud first, this agency's and any other's.
       await saveChanges(agencyId, token);
-      if (await replaceRows(agencyId, token)) return;
+      if (!(await replaceRows(agencyId, token))) continue;
+      // Where the rows were here already, somebody else has signed in to them.
+      deps.teamAccess.note(agencyId);
+      if (deps.teamAccess.follow(agencyId)) saves.queueDesktopStateSync(agencyId, { immediate: true });
+      return;
     }
     throw new Error(stillChanging);
   }

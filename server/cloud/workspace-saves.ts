@@ -8,6 +8,7 @@ import { desktopStateRows } from './desktop-state-export.ts';
 import { readEnvelope } from './desktop-state-reader.ts';
 import type { OwnChanges } from './own-changes.ts';
 import { stateFingerprint } from './own-saves.ts';
+import type { TeamAccess } from './team-access.ts';
 import type { WorkspacePulls } from './workspace-pulls.ts';
 import { type SaveOutcome, type Tie, type WorkspaceTies, isUnsaved, stopTimers } from './workspace-ties.ts';
 
@@ -30,13 +31,21 @@ export function createWorkspaceSaves(deps: {
   ties: WorkspaceTies;
   pulls: WorkspacePulls;
   ownChanges: OwnChanges | undefined;
+  teamAccess: Pick<TeamAccess, 'note'>;
   reconcileStoredOndiDeliveries: (agencyId: number) => void;
 }) {
   const { db, clock, log, cloudAccount, ties, ownChanges } = deps;
 
   function desktopState(agencyId: number): Promise<Blob> {
     deps.reconcileStoredOndiDeliveries(agencyId);
+    deps.teamAccess.note(agencyId);
     return desktopStateRows(db, agencyId);
+  }
+
+  /** The workspace for its owner to take away, without what only the agency's machines need. */
+  function exportedState(agencyId: number): Promise<Blob> {
+    deps.reconcileStoredOndiDeliveries(agencyId);
+    return desktopStateRows(db, agencyId, ['creatorAccess']);
   }
 
   async function performDesktopStateSync(tie: Tie): Promise<SaveOutcome> {
@@ -237,5 +246,5 @@ export function createWorkspaceSaves(deps: {
     };
   }
 
-  return { desktopState, queueDesktopStateSync, saveNow, saveAll, takeOver, holdSaves };
+  return { exportedState, queueDesktopStateSync, saveNow, saveAll, takeOver, holdSaves };
 }

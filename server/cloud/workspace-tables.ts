@@ -4,10 +4,12 @@ import { allTables, columns } from '../store/schema.ts';
 
 /**
  * The tables that a workspace's copies hold: state key and table name, parents before the rows that name them.
- * Accounts, sessions, invitations, assignments and the audit trail are no part of it.
+ * Accounts, sessions, invitations, assignments and the audit trail are no part of it; `creator_access` tells who works
+ * with whom.
  */
 export const desktopStateTables = [
   ['creators', 'creators'],
+  ['creatorAccess', 'creator_access'],
   ['tags', 'tags'],
   ['fans', 'fans'],
   ['fanAliases', 'fan_aliases'],
@@ -125,7 +127,7 @@ export function workspaceQuery(db: Reader, table: string): WorkspaceQuery {
   });
   const order = names.includes('id')
     ? ['id']
-    : ['creator_id', 'fan_id', 'tag_id', 'day'].filter((name) => names.includes(name));
+    : ['creator_id', 'fan_id', 'tag_id', 'day', 'email'].filter((name) => names.includes(name));
   return {
     columns: names,
     values: Object.fromEntries(values) as Record<string, string>,

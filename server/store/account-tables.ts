@@ -156,6 +156,27 @@ export const creatorEmployeeAssignments = table(
   },
 );
 
+/**
+ * Who may work with which creator, as all machines of an agency know it: it travels with the workspace, so people are
+ * named by e-mail address. What counts on this machine are the memberships, assignments and invitations beside it.
+ */
+export const creatorAccess = table(
+  'creator_access',
+  {
+    creator_id: 'INTEGER NOT NULL REFERENCES creators(id) ON DELETE CASCADE',
+    /** In lower case. */
+    email: 'TEXT NOT NULL',
+    display_name: 'TEXT',
+    /** `invited`, `assigned`, `unassigned` (still a member) or `removed`. An ended one stays, so that it ends everywhere. */
+    status: 'TEXT NOT NULL',
+    /** Until when an invitation can be taken up. */
+    expires_at: 'TEXT',
+    /** Counts the changes. The later one holds, whatever the clocks of the machines say. */
+    version: 'INTEGER NOT NULL DEFAULT 1',
+  },
+  { constraints: ['PRIMARY KEY(creator_id, email)'] },
+);
+
 /** The revision of its cloud copy that an agency's rows stand on. Beyond it they may hold changes of their own. */
 export const cloudRevisions = table('cloud_revisions', {
   agency_id: 'INTEGER NOT NULL PRIMARY KEY REFERENCES agencies(id) ON DELETE CASCADE',
@@ -173,5 +194,6 @@ export const accountTables = [
   employeeInvitations,
   emailOutbox,
   creatorEmployeeAssignments,
+  creatorAccess,
   cloudRevisions,
 ];

@@ -17,9 +17,10 @@ export interface Staging {
   finish(): Iterable<void>;
   /**
    * Puts the staged rows in the place of what the tables hold, all at once or not at all. Tables that name those rows
-   * without being staged are to be emptied, at least `WHERE` they name what isn't there any more.
+   * without being staged are to be emptied, at least `WHERE` they name what isn't there any more. `followUp` is done
+   * together with it.
    */
-  swapIn(also: { emptied: string[] }): void;
+  swapIn(also: { emptied: string[]; followUp?: () => void }): void;
   close(): void;
 }
 
@@ -68,7 +69,7 @@ export function openStaging(db: Store, tables: readonly string[]): Staging {
       }
       yield* fillRunningTotals(db, schema);
     },
-    swapIn({ emptied }) {
+    swapIn({ emptied, followUp }) {
       write(() => {
         dropRunningTotals(db);
         for (const name of emptied) db.run(`DELETE FROM ${name}`);
@@ -77,6 +78,7 @@ export function openStaging(db: Store, tables: readonly string[]): Staging {
           db.run(`INSERT INTO main.${name} SELECT * FROM ${schema}.${name}`);
         }
         ensureRunningTotals(db, schema);
+        followUp?.();
       });
     },
     close,
