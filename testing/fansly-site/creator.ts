@@ -32,6 +32,14 @@ export interface Look {
   tileIds: boolean;
   /** How long menus, pickers and dialogs take to appear. */
   delayMs: number;
+  /** What the button beside the message field says. */
+  sendLabel: 'Send' | 'Skicka' | 'Senden';
+  /** Whether a preview becomes a part of the paid medium, or an attachment of its own beside it. */
+  previewIn: 'medium' | 'message';
+  /** Where attached media show: in the composer's own box, or in one between the chat and the composer. */
+  attachedIn: 'composer' | 'chat';
+  /** Whether attached media have a button that takes them out again. */
+  removable: boolean;
 }
 
 export const plainLook: Look = {
@@ -43,6 +51,10 @@ export const plainLook: Look = {
   purchaseHears: 'any',
   tileIds: true,
   delayMs: 30,
+  sendLabel: 'Send',
+  previewIn: 'medium',
+  attachedIn: 'composer',
+  removable: true,
 };
 
 const albumTypes = { all: 38000, posts: 1000, messages: 5000 };

@@ -1,5 +1,5 @@
 /** One open chat: who it is with, what was said, and where the next message is written. */
-import type { Message } from '../records.ts';
+import type { AccountMedium, Bundle, Message } from '../records.ts';
 import { api } from './api.ts';
 import { composer } from './composer.ts';
 import { h } from './dom.ts';
@@ -7,6 +7,12 @@ import type { Partner } from './messages.ts';
 import { type View, site } from './site.ts';
 
 const pageSize = 100;
+
+interface ChatPage {
+  messages: Message[];
+  accountMedia: AccountMedium[];
+  accountMediaBundles: Bundle[];
+}
 
 export function chat(groupId: string, { id, username, displayName, avatar }: Partner): View {
   const shown = new Map<string, HTMLElement>();
@@ -32,9 +38,9 @@ export function chat(groupId: string, { id, username, displayName, avatar }: Par
 
   async function load(before = '0'): Promise<void> {
     const query = `groupId=${groupId}&limit=${pageSize}${before === '0' ? '' : `&before=${before}`}`;
-    const { messages } = await api<{ messages: Message[] }>(`/message?${query}`);
-    const fresh = messages.filter((message) => !shown.has(message.id)).reverse();
-    for (const message of fresh) shown.set(message.id, bubble(message));
+    const page = await api<ChatPage>(`/message?${query}`);
+    const fresh = page.messages.filter((message) => !shown.has(message.id)).reverse();
+    for (const message of fresh) shown.set(message.id, bubble(message, page));
     const elements = fresh.map((message) => shown.get(message.id)!);
     if (before === '0') lines.append(...elements);
     else lines.prepend(...elements);
@@ -52,17 +58,25 @@ export function chat(groupId: string, { id, username, displayName, avatar }: Par
     { style: { display: 'flex', flexDirection: 'column', height: '100%' } },
     top,
     lines,
-    composer({ groupId, fanId: id, username, onSent: update }),
+    ...composer({ groupId, fanId: id, username, onSent: update }),
   );
   return { element, update };
 }
 
-function bubble({ id, senderId, content, attachments }: Message): HTMLElement {
+function bubble({ id, senderId, content, attachments }: Message, page: ChatPage): HTMLElement {
   const own = senderId === site.state.user?.id;
   return h(
     'div',
     { 'data-message': id, style: { textAlign: own ? 'right' : 'left', margin: '6px 0' } },
     content && h('span', { style: { background: own ? '#cde' : '#eee', padding: '6px 10px' } }, content),
-    ...attachments.map(() => h('div', { style: { color: '#666' } }, 'Media')),
+    ...attachments.map(({ contentId }) =>
+      h('div', {}, h('img', { src: pictureOf(contentId, page), alt: '', width: 120, height: 90 })),
+    ),
   );
+}
+
+function pictureOf(contentId: string, { accountMedia, accountMediaBundles }: ChatPage) {
+  const cover = accountMediaBundles.find(({ id }) => id === contentId)?.accountMediaIds[0];
+  const shown = accountMedia.find(({ id }) => id === (cover ?? contentId));
+  return shown?.media.variants[0]?.locations[0]?.location ?? '';
 }

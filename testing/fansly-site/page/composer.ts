@@ -16,7 +16,7 @@ interface ComposerOptions {
   onSent: () => void;
 }
 
-export function composer({ groupId, fanId, username, onSent }: ComposerOptions): HTMLElement {
+export function composer({ groupId, fanId, username, onSent }: ComposerOptions): HTMLElement[] {
   const { look } = site.state;
   let staged = nothingStaged();
   let menu: Overlay | null = null;
@@ -24,7 +24,7 @@ export function composer({ groupId, fanId, username, onSent }: ComposerOptions):
 
   const field = messageField(look.composer, `Message @${username}`, () => showSend());
   const attached = h('div', { style: { display: 'flex', gap: '8px', alignItems: 'center' } });
-  const sendButton = h('button', { type: 'button', on: { click: () => void submit() } }, 'Send');
+  const sendButton = h('button', { type: 'button', on: { click: () => void submit() } }, look.sendLabel);
   const problem = h('span', { style: { color: '#b00' } });
 
   const showSend = () => (sendButton.disabled = sending || (!field.text.trim() && !staged.media.length));
@@ -35,14 +35,15 @@ export function composer({ groupId, fanId, username, onSent }: ComposerOptions):
         'div',
         { style: { position: 'relative', width: '48px', height: '48px' } },
         h('img', { src: choice.url, alt: '', width: 48, height: 48 }),
-        control(
-          '×',
-          remove,
-          { position: 'absolute', top: '0', right: '0', width: '16px', padding: '0' },
-          {
-            'aria-label': 'Remove',
-          },
-        ),
+        look.removable &&
+          control(
+            '×',
+            remove,
+            { position: 'absolute', top: '0', right: '0', width: '16px', padding: '0' },
+            {
+              'aria-label': 'Remove',
+            },
+          ),
       );
     const without = (choice: Choice) => () => {
       staged.media = staged.media.filter((other) => other !== choice);
@@ -115,10 +116,10 @@ export function composer({ groupId, fanId, username, onSent }: ComposerOptions):
   const mediaButton = control(icon('M4 4h16v16H4zM4 16l5-5 4 4 3-3 4 4'), toggleMenu, small);
   const idle = (drawing: string) => control(icon(drawing), () => undefined, small);
   showSend();
-  return h(
+  const row = h(
     'div',
     { style: { padding: '10px', borderTop: '1px solid #ddd' } },
-    attached,
+    look.attachedIn === 'composer' && attached,
     h(
       'div',
       { style: { display: 'flex', gap: '8px', alignItems: 'center' } },
@@ -130,4 +131,5 @@ export function composer({ groupId, fanId, username, onSent }: ComposerOptions):
     ),
     problem,
   );
+  return look.attachedIn === 'composer' ? [row] : [attached, row];
 }

@@ -1,6 +1,7 @@
 /** What will go out with the next message, and how it goes out. */
 import { api } from './api.ts';
 import type { Choice } from './picker.ts';
+import { site } from './site.ts';
 
 export interface Staged {
   media: Choice[];
@@ -16,8 +17,18 @@ interface Chat {
 }
 
 export async function send({ groupId, fanId }: Chat, content: string, staged: Staged): Promise<void> {
-  const attachments = staged.media.length ? [await attachment(fanId, staged)] : [];
+  const attachments = staged.media.length ? await attach(fanId, staged) : [];
   await api('/message', { type: 1, content, groupId, inReplyTo: '', correlationId: '0', attachments });
+}
+
+async function attach(fanId: string, staged: Staged) {
+  const { preview } = staged;
+  if (!preview || site.state.look.previewIn === 'medium') return [await attachment(fanId, staged)];
+  const beside = { ...nothingStaged(), media: [preview] };
+  return [
+    await attachment(fanId, { ...staged, preview: null }),
+    { ...(await attachment(fanId, beside)), pos: 1 },
+  ];
 }
 
 async function attachment(fanId: string, { media, preview, priceCents }: Staged) {
