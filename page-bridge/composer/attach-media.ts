@@ -9,7 +9,7 @@ import { clickComposerImageIcon } from './media-control.ts';
 import { hasUploadSourceMenu, visibleMenuItems } from './media-menu.ts';
 import { buttonLabel, holds, innermost, selfAndParents, elementAt, textOf } from './nodes.ts';
 import { STAGING_PRIORITY } from './request.ts';
-import { composerThumbnails, verifyComposerHasMedia } from './thumbnails.ts';
+import { attachedMedia } from './thumbnails.ts';
 import { completeUploadMediaModal } from './upload-modal.ts';
 import {
   addMediaLabels,
@@ -43,15 +43,16 @@ interface AttachNeeds {
 }
 
 export async function attachVaultMediaItems(
-  { hands, resolveMediaLookup, syncVaultLibraryNow }: AttachNeeds,
+  { resolveMediaLookup, syncVaultLibraryNow, ...needs }: AttachNeeds,
   mediaItems: readonly MediaReference[],
   mode: 'paid' | 'preview',
   priceCents: number,
 ): Promise<VaultAttachResult> {
+  const hands = attentive(needs.hands);
   const { document } = hands;
   const requested = mediaItems.length;
   if (requested === 0) return { attached: 0, requested };
-  const before = new Set(composerThumbnails(document));
+  const before = attachedMedia(document).length;
   // Reading the vault may take longer than the whole step, so only media without a name are worth it.
   if (!mediaItems.every(hasName)) await hands.waitFor(syncVaultLibraryNow().catch(() => undefined));
 
@@ -80,20 +81,33 @@ export async function attachVaultMediaItems(
   }
 
   const { uploaded, priceSet } = await completeUploadMediaModal(hands, mode === 'preview' ? 0 : priceCents);
-  const attachedNow = () => verifyComposerHasMedia(document, attached, before);
-  const verified = uploaded && (await hands.see(() => attachedNow().ok, 4_000));
+  const attachedNow = () => attachedMedia(document).length;
+  const verified = uploaded && (await hands.see(() => attachedNow() >= before + attached, 4_000));
   return {
     attached,
     requested,
     confirmed: verified,
     priceSet,
     uploaded,
-    thumbnailsVisible: attachedNow().count,
+    thumbnailsVisible: attachedNow(),
     verified,
     misses: [],
     ...(!verified && { reason: uploaded ? 'thumbnails_not_visible' : 'upload_modal_failed' }),
   };
 }
+
+/** The picker closes when another chat is opened. Whoever waits for it then must hear of the chat, not of the picker. */
+const attentive = (hands: Hands): Hands => ({
+  ...hands,
+  see: (sight, ...wait) =>
+    hands.see(
+      () => {
+        hands.mayGoOn();
+        return sight();
+      },
+      ...wait,
+    ),
+});
 
 const hasName = (item: MediaReference) => firstText(item.custom_filename, item.title) !== '';
 

@@ -8,17 +8,16 @@ import type { MediaReference } from '../vault/media-reference.ts';
 import { attachVaultMediaItems, type VaultAttachResult } from './attach-media.ts';
 import { withStageTimeout } from './budget.ts';
 import type { Hands } from './hands.ts';
-import type { Leftovers } from './leftovers.ts';
+import { clearLeftovers } from './leftovers.ts';
 import { clickComposerSendButton, fillComposerText } from './message.ts';
 import { setRequirePurchasePrice } from './price.ts';
 import { STAGING_PRIORITY, type StageRequest } from './request.ts';
 import { failed, StageStop, type StageResult, type StageStep } from './result.ts';
-import { attachedMedia, composerThumbnails, requireNoMoreMedia } from './thumbnails.ts';
+import { attachedMedia, requireNoMoreMedia } from './thumbnails.ts';
 
 export interface ComposerNeeds extends Pick<PageContext, 'clock' | 'document'> {
   /** Hands that stop when the signal says so. */
   handsUntil: (signal: AbortSignal) => Hands;
-  leftovers: Leftovers;
   checks: Pick<DeliveryChecks, 'verifySentMessageDelivery'>;
   resolveMediaLookup: ResolveMediaLookup;
   syncVaultLibraryNow: () => Promise<unknown>;
@@ -43,14 +42,10 @@ export async function sendViaFanslyComposerDom(
 
   const earlierIds = needs.readMessageIds(groupId, options);
   const fanAccountId = needs.fetchMessagingPartnerAccountId(groupId, options);
-  const before = new Set(composerThumbnails(document));
   const hasMedia = paidMedia.length + previewMedia.length > 0;
 
-  /** In another chat nothing is touched. What may have come along there is known by its place. */
-  const clearMessage = () =>
-    within(BUDGETS_MS.clearing, undefined, (hands) => needs.leftovers.clear(hands, before)).catch(
-      () => undefined,
-    );
+  /** In another chat nothing is touched. */
+  const clearMessage = () => within(BUDGETS_MS.clearing, undefined, clearLeftovers).catch(() => undefined);
 
   try {
     const paid = await attach('paid', paidMedia);
@@ -65,7 +60,7 @@ export async function sendViaFanslyComposerDom(
       // However many media go along, they arrive as one bundle, and a preview as part of its medium.
       expectedAttachmentCount: hasMedia ? 1 : 0,
       priceCents,
-      files: await filesOf(paidMedia),
+      ...(await findFiles()),
       earlierIds: await earlierIds,
       fanAccountId: await fanAccountId,
     };
@@ -85,7 +80,6 @@ export async function sendViaFanslyComposerDom(
     const report = await within(BUDGETS_MS[mode], late, (hands) =>
       attachVaultMediaItems({ ...needs, hands }, media, mode, mode === 'paid' ? priceCents : 0),
     );
-    needs.leftovers.watch(document, before);
     steps.push({ step: `attach_${mode}_media`, ...report, viaDom: true });
     const isAttached = report.attached === requested && report.uploaded && report.thumbnailsVisible !== 0;
     if (!isAttached) throw new StageStop(report.reason ?? `${mode}_media_attach_failed`);
@@ -115,9 +109,12 @@ export async function sendViaFanslyComposerDom(
     if (!ok) throw new StageStop('text_not_filled');
   }
 
-  async function filesOf(media: readonly MediaReference[]) {
+  async function findFiles(): Promise<Pick<SentMessage, 'files' | 'previewFiles'>> {
+    const media = [...paidMedia, ...previewMedia];
     const lookups = await Promise.all(media.map((item) => needs.resolveMediaLookup(item, options)));
-    return lookups.every(({ mediaId }) => mediaId) ? lookups.map(({ mediaId }) => mediaId) : [];
+    const files = lookups.map(({ mediaId }) => mediaId);
+    if (files.includes('')) return {};
+    return { files: files.slice(0, paidMedia.length), previewFiles: files.slice(paidMedia.length) };
   }
 
   async function pressSend(sent: SentMessage) {
@@ -136,7 +133,6 @@ export async function sendViaFanslyComposerDom(
     const delivery = await needs.checks.verifySentMessageDelivery(sent, options);
     if (delivery.ok) {
       attempt.note({ state: 'confirmed', sent: { ...sent, messageId: delivery.messageId ?? '' } });
-      needs.leftovers.forget();
     } else {
       // A message that Fansly refused still stands in the composer.
       await clearMessage();

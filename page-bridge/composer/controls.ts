@@ -35,7 +35,8 @@ export function findBottomComposerControls(document: Document): HTMLElement[] {
 /** Whether a control of the toolbar may be the one for media. */
 export function isComposerIconButton(button: Element): boolean {
   const label = buttonLabel(button);
-  if (/send|emoji|script|gif|tip|schedule|mass|broadcast|note|close|cancel/.test(label)) return false;
+  if (/send|skicka|emoji|script|gif|tip|dricks|schedule|mass|broadcast|note|close|cancel/.test(label))
+    return false;
   if (/upload|attach|media|image|photo|video|gallery|vault|add|preview/.test(label)) return true;
   return button.querySelector(ICON) !== null;
 }

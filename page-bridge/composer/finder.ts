@@ -119,7 +119,7 @@ export const composerRect = (document: Document): DOMRect | null =>
 
 /** Other tools of the composer's row. */
 export const OTHER_TOOLS =
-  /send|gif|emoji|script|mic|microphone|record|tip|paper plane|schedule|mass|broadcast|upload new|from vault/;
+  /send|skicka|gif|emoji|script|mic|microphone|record|tip|dricks|paper plane|schedule|mass|broadcast|upload new|from vault/;
 /** Focuses what can be written to where the app window last saw the composer; failing that, the composer. */
 export function focusComposerAtRect(document: Document, rect: unknown): HTMLElement | null {
   const { left, top, width, height } = recordOf(rect);

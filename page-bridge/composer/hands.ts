@@ -8,6 +8,8 @@ import { elementAt, leadsAway, sameText, selfAndParents } from './nodes.ts';
 
 export interface Hands {
   readonly document: Document;
+  /** Fails when the time is up or another chat is open. Every touch asks this first. */
+  mayGoOn(): void;
   pause(delayMs: number): Promise<void>;
   /** Waits for work that touches nothing. When the time is up the wait ends, and the work's result is dropped. */
   waitFor<Result>(work: Promise<Result>): Promise<Result>;
@@ -97,6 +99,7 @@ export function createHands({ document, clock, shell, signal, requireSameChat }:
 
   return {
     document,
+    mayGoOn,
     waitFor: untilTimeIsUp,
     pause,
     see,

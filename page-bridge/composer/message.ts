@@ -1,7 +1,7 @@
 /** The last two steps: the text, and the button that sends. */
 import { composerRect, findComposer } from './finder.ts';
 import type { Hands } from './hands.ts';
-import { buttonLabel, controlsIn, sameText } from './nodes.ts';
+import { buttonLabel, controlsIn, GIVES, sameText, SENDS } from './nodes.ts';
 
 /** Replaces what the composer holds. True when the page then shows exactly the text. */
 export function fillComposerText(hands: Hands, text: string): boolean {
@@ -27,15 +27,16 @@ export function findComposerSendButton(document: Document): HTMLElement | null {
     const { top, bottom } = node.getBoundingClientRect();
     return bottom >= field.top - 140 && top <= field.bottom + 100 && isSendButton(node);
   });
-  return buttons.find((button) => buttonLabel(button) === 'send') ?? buttons[0] ?? null;
+  return buttons.find((button) => /^(send|skicka|senden)$/.test(buttonLabel(button))) ?? buttons[0] ?? null;
 }
 
 function isSendButton(node: HTMLElement) {
   if (node.matches(':disabled, [aria-disabled="true"]')) return false;
   const label = buttonLabel(node);
   return (
-    /\bsend\b|submit message|post message/.test(label) &&
-    !/script|emoji|media|attach|gallery|vault|preview|\btip\b|\bgift\b/.test(label)
+    (SENDS.test(label) || /submit message|post message/.test(label)) &&
+    !GIVES.test(label) &&
+    !/script|emoji|media|attach|gallery|vault|preview/.test(label)
   );
 }
 

@@ -4,6 +4,10 @@ import { collectDeepNodes } from '../dom/deep-nodes.ts';
 /** What pages make their controls of. */
 export const CLICKABLE = 'button, [role="button"], a, [tabindex="0"]';
 
+/** Fansly's pages come in several languages. */
+export const SENDS = /\b(send|skicka|senden)\b/;
+export const GIVES = /\btip\b|gift|dricks|gåva|trinkgeld|geschenk/;
+
 /** Elements at or below the root, also those that a page keeps in open shadow roots. */
 export const elementsIn = (root: Document | Element, selector: string) =>
   collectDeepNodes(selector, root) as HTMLElement[];

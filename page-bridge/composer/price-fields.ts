@@ -6,9 +6,11 @@ import {
   CLICKABLE,
   controlsIn,
   elementsIn,
+  GIVES,
   innermost,
   leadsAway,
   selfAndParents,
+  SENDS,
   textOf,
 } from './nodes.ts';
 
@@ -114,7 +116,7 @@ export async function switchOn(hands: Hands, control: HTMLElement): Promise<void
 
 export const isPriceControl = (node: Element) => {
   const label = buttonLabel(node);
-  return PRICE_CONTROL.test(label) && !/\btip\b|gift|\bsend\b/.test(label);
+  return PRICE_CONTROL.test(label) && !GIVES.test(label) && !SENDS.test(label);
 };
 
 /** Whether a field holds that price, however the page has written it. */

@@ -29,10 +29,10 @@ export function readStageRequest(fields: JobFields): StageRequest {
     stagedFor: readStagedFor(fields.stagedFor),
     onlyLook: fields.onlyLook === true,
   };
-  // A price without anything to sell can only mean the previews.
-  const sellsPreviews = priceCents > 0 && paidMedia.length === 0;
-  if (!sellsPreviews) return { ...request, paidMedia, previewMedia };
-  return { ...request, paidMedia: previewMedia.map((item) => ({ ...item, role: 'paid' })), previewMedia: [] };
+  // A preview is one only beside something that is sold. By themselves, or for free, they are media like all others.
+  if (priceCents > 0 && paidMedia.length > 0) return { ...request, paidMedia, previewMedia };
+  const previews = previewMedia.map((item) => ({ ...item, role: 'paid' }));
+  return { ...request, paidMedia: [...paidMedia, ...previews], previewMedia: [] };
 }
 
 function readStagedFor(value: unknown): StagedFor {

@@ -13,7 +13,6 @@ import { sendThroughApi, type ApiStagingNeeds } from './api-staging.ts';
 import { sendViaFanslyComposerDom, type ComposerNeeds } from './composer-delivery.ts';
 import { findComposer, focusComposerAtRect } from './finder.ts';
 import { createHands, type Hands } from './hands.ts';
-import { createLeftovers } from './leftovers.ts';
 import { clickComposerSendButton, fillComposerText } from './message.ts';
 import { readStageRequest, STAGING_PRIORITY, type StageRequest } from './request.ts';
 import { failed, StageStop, type StageResult } from './result.ts';
@@ -21,17 +20,17 @@ import { createStagedChat, type StagedChat } from './staged-chat.ts';
 import { attachedMedia, requireNoMoreMedia } from './thumbnails.ts';
 
 interface StagingNeeds
-  extends Pick<PageContext, 'shell'>, ApiStagingNeeds, Omit<ComposerNeeds, 'handsUntil' | 'leftovers'> {
+  extends Pick<PageContext, 'shell'>, ApiStagingNeeds, Omit<ComposerNeeds, 'handsUntil'> {
   lock: SendLock;
   checks: DeliveryChecks;
   resolveActiveGroupId: () => string;
 }
 
 const COMPOSER_WAIT_MS = { quick: 1_200, full: 3_200 };
+const GOING_MS = 900;
 
 export function createStaging(needs: StagingNeeds): (fields: JobFields) => Promise<StageResult> {
   const { clock, document, shell, lock, checks } = needs;
-  const leftovers = createLeftovers();
 
   return ({ composerRect, ...fields }) => {
     const request = readStageRequest(fields);
@@ -99,12 +98,12 @@ export function createStaging(needs: StagingNeeds): (fields: JobFields) => Promi
     const { groupId } = chat;
     const isForApi = !request.isQuick && request.paidMedia.length > 0 && request.previewMedia.length === 0;
     if (!request.isQuick && !groupId) return failed('no_group_id');
-    // Whoever attached them means something else with them.
-    if (leftovers.show(document) || attachedMedia(document).length > 0)
+    // Whoever attached media means something else with them. Those of a message just sent take a moment to go.
+    if (!(await hands.see(() => attachedMedia(document).length === 0, GOING_MS)))
       return failed('media_left_in_composer');
     if (isForApi) return sendThroughApi(needs, request, groupId, attempt);
     if (request.isQuick) return sendText(hands, request.text, attempt);
-    return sendViaFanslyComposerDom({ ...needs, handsUntil, leftovers }, request, groupId, attempt);
+    return sendViaFanslyComposerDom({ ...needs, handsUntil }, request, groupId, attempt);
   }
 }
 

@@ -1,4 +1,7 @@
-/** The small pictures above the composer that show what is attached to the message. */
+/**
+ * The small pictures that show what is attached to the message. They hang in the composer's own part of the page. The
+ * chat's pictures may lie as close to the message field, look the same and have any words beside them.
+ */
 import { findComposer } from './finder.ts';
 import type { Hands } from './hands.ts';
 import {
@@ -12,69 +15,81 @@ import {
 } from './nodes.ts';
 import { StageStop } from './result.ts';
 
+const PICTURES = 'img, video, [style*="background-image"]';
 const THUMBNAILS = [
-  'img, video',
+  PICTURES,
   ...['thumb', 'preview', 'attachment', 'media-item'].map((piece) => `[class*="${piece}" i]`),
 ].join(', ');
 /** Never "delete": that is what a picture in the chat itself offers. */
-const REMOVES = /remove|clear|close|ta bort|stäng|^[×✕✖x]$/;
-
-/** Those that are there, without the ones that were there `before`: the chat's own pictures come as close. */
-export function composerThumbnails(document: Document, before?: ReadonlySet<Element>): HTMLElement[] {
-  const field = findComposer(document)?.getBoundingClientRect();
-  if (!field) return [];
-  return elementsIn(document, THUMBNAILS).filter((node) => {
-    const { width, height, top, bottom } = node.getBoundingClientRect();
-    const isNear = top >= field.top - 220 && bottom <= field.top + 110;
-    return width >= 36 && height >= 36 && isNear && !before?.has(node);
-  });
-}
+const REMOVES = /\b(remove|clear|close|ta bort|stäng|entfernen|schließen)\b|[×✕✖]|^x$/;
 
 /** How tall the part of the page may be in which a message is written. What is taller holds the chat too. */
-const TALLEST_AREA = 320;
+const TALLEST_PART = 320;
+/** A row of attached media may scroll sideways. What scrolls and is taller than such a row is a chat. */
+const TALLEST_ROW = 160;
 
-/** The media that would go out with the message. The chat's own pictures aren't among them. */
+/** The media that would go out with the message. */
 export function attachedMedia(document: Document): HTMLElement[] {
   const field = findComposer(document);
   if (!field) return [];
   const { top } = field.getBoundingClientRect();
+  const near = elementsIn(document, THUMBNAILS).filter((node) => {
+    const box = node.getBoundingClientRect();
+    const isLarge = box.width >= 36 && box.height >= 36;
+    return isLarge && box.top >= top - 220 && box.bottom <= top + 110;
+  });
   const around = selfAndParents(field);
-  const tooTall = around.findIndex((node) => node.getBoundingClientRect().height > TALLEST_AREA);
-  const area = tooTall < 0 ? around.at(-1) : around[tooTall - 1];
-  const isAboveField = (node: HTMLElement) =>
-    node.matches('img, video') &&
-    node.getBoundingClientRect().bottom <= top + 4 &&
-    area !== undefined &&
-    selfAndParents(node).includes(area);
-  return innermost(composerThumbnails(document)).filter(
-    (node) => isAboveField(node) || removeButtonsAt(node).length > 0,
-  );
+  return innermost(near).filter((node) => {
+    const place = placeOf(node, around);
+    if (place === 'chat') return false;
+    const isPictureAbove = node.matches(PICTURES) && node.getBoundingClientRect().bottom <= top + 4;
+    return (place === 'composer' && isPictureAbove) || removeButtonsAt(node).length > 0;
+  });
 }
+
+/** Where a node hangs, told by what it shares with the message field, of which `around` are the surroundings. */
+function placeOf(node: HTMLElement, around: readonly HTMLElement[]): 'composer' | 'chat' | 'unclear' {
+  const path = selfAndParents(node);
+  const depth = path.findIndex((parent) => around.includes(parent));
+  const shared = path[depth];
+  if (depth < 1 || !shared) return 'chat';
+  const own = path.slice(0, depth);
+  if (own.some((parent) => heightOf(parent) > TALLEST_PART)) return 'chat';
+  if (own.some(scrollsLikeChat)) return 'unclear';
+  if (heightOf(shared) <= TALLEST_PART) return 'composer';
+  // A row of its own between the chat and the composer.
+  const { top } = node.getBoundingClientRect();
+  const isBelowChat = ([...shared.children] as HTMLElement[]).some(
+    (other) =>
+      !own.includes(other) &&
+      !around.includes(other) &&
+      (heightOf(other) > TALLEST_PART || scrolls(other)) &&
+      other.getBoundingClientRect().bottom <= top + 4,
+  );
+  return isBelowChat ? 'composer' : 'unclear';
+}
+
+const heightOf = (node: Element) => node.getBoundingClientRect().height;
+
+const scrolls = (node: Element) =>
+  /auto|scroll/.test(node.ownerDocument.defaultView?.getComputedStyle(node).overflowY ?? '');
+
+const scrollsLikeChat = (node: Element) =>
+  scrolls(node) && (heightOf(node) > TALLEST_ROW || node.scrollHeight > node.clientHeight + 2);
 
 /** Somebody may attach media by hand while a staging runs. They would go out with its message, at its price. */
 export function requireNoMoreMedia(document: Document, count: number): void {
   if (attachedMedia(document).length > count) throw new StageStop('media_left_in_composer');
 }
 
-export function verifyComposerHasMedia(
-  document: Document,
-  expectedCount = 1,
-  before?: ReadonlySet<Element>,
-): { ok: boolean; count: number } {
-  const count = composerThumbnails(document, before).length;
-  return { ok: findComposer(document) !== null && count >= expectedCount, count };
-}
-
-/** Takes out of the message what came into it since `before`. False when some of it is still there. */
-export async function removeAttachedMedia(hands: Hands, before: ReadonlySet<Element>): Promise<boolean> {
-  const { document } = hands;
-  const attached = () => innermost(composerThumbnails(document, before));
+/** Takes all media out of the message, as far as the page lets it. */
+export async function removeAttachedMedia(hands: Hands): Promise<void> {
+  const attached = () => attachedMedia(hands.document);
   for (let left = attached(); left.length > 0; left = attached()) {
     const count = left.length;
     hands.forceClick(removeButtonOf(left[0]!));
-    if (!(await hands.see(() => attached().length < count, 700))) return false;
+    if (!(await hands.see(() => attached().length < count, 700))) return;
   }
-  return true;
 }
 
 /** By its name, or by its place in the upper right corner. */
@@ -87,14 +102,16 @@ function removeButtonOf(thumbnail: HTMLElement): HTMLElement | null {
   return corner === thumbnail ? null : corner;
 }
 
+/** Only what acts as a button: people write such words too. */
 function removeButtonsAt(thumbnail: HTMLElement): HTMLElement[] {
   const { ownerDocument: document } = thumbnail;
   const { left, right, top, bottom } = thumbnail.getBoundingClientRect();
-  const named = controlsIn(document, `${CLICKABLE}, div, span, i, svg`).filter((node) => {
+  const named = controlsIn(document, `${CLICKABLE}, [aria-label], [title]`).filter((node) => {
     const box = node.getBoundingClientRect();
     const [x, y] = [(box.left + box.right) / 2, (box.top + box.bottom) / 2];
     const isAtIt = x >= left - 12 && x <= right + 12 && y >= top - 12 && y <= bottom + 12;
-    return isAtIt && REMOVES.test(buttonLabel(node));
+    const label = buttonLabel(node);
+    return isAtIt && label.length <= 40 && REMOVES.test(label);
   });
   return innermost(named);
 }

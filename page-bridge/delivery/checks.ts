@@ -41,6 +41,8 @@ export interface SentMessage {
   priceCents?: number;
   /** The files that are sold. None while one of them is unknown. */
   files?: readonly string[];
+  /** Those that show beside them for free. */
+  previewFiles?: readonly string[];
   /** Ids that were made for this message alone. */
   attachmentIds?: readonly string[];
   /** The messages that the chat held before. Without them an old one of the same text could pass for this one. */
@@ -157,7 +159,7 @@ export function createDeliveryChecks({ clock, requests }: CheckNeeds): DeliveryC
       absent = false;
       const attachmentIds = messageAttachmentIds(message);
       if (attachmentIds.length < expectedAttachmentCount) continue;
-      if (carriesOtherFiles(attachmentIds, chat, sent.files)) {
+      if (carriesOtherFiles(attachmentIds, chat, sent)) {
         return { ok: false, reason: 'media_attach_failed', messageId: firstText(message.id), attachmentIds };
       }
       const price = knownPriceVerification?.ok
@@ -179,18 +181,24 @@ export function createDeliveryChecks({ clock, requests }: CheckNeeds): DeliveryC
   return { verifyAccountMediaPrice, verifySentMessageDelivery };
 }
 
-/** As far as the chat tells: of several media it shows only some. */
+/**
+ * As far as the chat tells: of several media it shows only some. A preview is a part of the medium that it advertises,
+ * or an attachment of its own, which costs nothing.
+ */
 function carriesOtherFiles(
   attachmentIds: readonly string[],
   { accountMedia, accountMediaBundles }: ChatMessages,
-  files: readonly string[] = [],
+  { files = [], previewFiles = [] }: SentMessage,
 ): boolean {
   const members = accountMediaBundles
     .filter(({ id }) => attachmentIds.includes(firstText(id)))
     .flatMap(({ accountMediaIds }) => (Array.isArray(accountMediaIds) ? accountMediaIds.map(String) : []));
-  const sold = accountMedia.filter(({ id }) => [...attachmentIds, ...members].includes(firstText(id)));
-  const fileIds = sold.map(({ mediaId, media }) => firstText(mediaId, recordOf(media).id)).filter(Boolean);
-  return files.length > 0 && fileIds.some((id) => !files.includes(id));
+  const carried = accountMedia.filter(({ id }) => [...attachmentIds, ...members].includes(firstText(id)));
+  return carried.some((medium) => {
+    const file = firstText(medium.mediaId, recordOf(medium.media).id);
+    const isPreview = previewFiles.includes(file) && highestFlagPrice(medium) === 0;
+    return files.length > 0 && file !== '' && !files.includes(file) && !isPreview;
+  });
 }
 
 function isSentMessage(message: FanslyRecord, sent: SentMessage): boolean {
