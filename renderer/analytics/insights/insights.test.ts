@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { DailyRevenueRow } from '../../../shared/dashboard.ts';
 import { emptyDashboard } from '../data/dashboard-data.ts';
-import { addDays, daysUpTo } from '../days.ts';
+import { addDays, daysBetween, daysUpTo } from '../days.ts';
 import { insightsCsv } from './export.ts';
 import { insightsModel } from './model.ts';
 import { comparisonOf, periodOf, type PeriodChoice } from './period.ts';
@@ -43,6 +43,19 @@ describe('a period', () => {
     expect(comparisonOf(chosen, period)).toEqual({ from: comparedFrom, to: comparedTo });
   });
 
+  test.each([
+    ['a month that runs', { range: 'month' }, '2026-03-01', '2026-03-20'],
+    ['no income', { range: '7d', endDay: '2026-03-13' }, '2026-03-07', '2026-03-13'],
+    ['its end before its beginning', { range: 'custom', custom: { from: today, to: '2026-03-01' } }],
+    ['days to come alone', { range: 'custom', custom: { from: '2026-04-01', to: '2026-04-02' } }],
+  ] as const)('with %s shows each day that has begun', (_name, more, first?: string, last?: string) => {
+    const dashboard = { ...emptyDashboard, allTimeDailyRevenue: [row('2026-03-16', 100)] };
+    const { days, points } = insightsModel(dashboard, choice(more), 'all', today);
+    expect([days[0]?.date, days.at(-1)?.date]).toEqual([first, last]);
+    expect(points).toHaveLength(first ? daysBetween(first, last!) + 1 : 0);
+    expect(insightsModel(emptyDashboard, choice(more), 'all', today).points).toEqual([]);
+  });
+
   test('with missing days is still compared place by place, and the whole mix is explained', () => {
     const rows = [
       row('2026-03-07', 100),
@@ -53,7 +66,12 @@ describe('a period', () => {
     const model = insightsModel({ ...emptyDashboard, allTimeDailyRevenue: rows }, choice(), 'all', today);
     expect(model.points.map(({ tick, amount, previous }) => [tick, amount, previous])).toEqual([
       ['03-14', 5, 1],
+      ['03-15', 0, 0],
       ['03-16', 1, 3],
+      ['03-17', 0, 0],
+      ['03-18', 0, 0],
+      ['03-19', 0, 0],
+      ['03-20', 0, 0],
     ]);
     expect(model).toMatchObject({
       total: 600,

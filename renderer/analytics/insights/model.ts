@@ -1,7 +1,7 @@
 import type { DailyRevenueRow } from '../../../shared/dashboard.ts';
 import type { Dashboard } from '../data/dashboard-data.ts';
 import { buildTopSpenders } from '../data/top-spenders.ts';
-import { addDays, daysBetween } from '../days.ts';
+import { addDays, daysBetween, daysUpTo } from '../days.ts';
 import { sum, validChange } from '../figures.ts';
 import { highestDay } from '../overview/day-figures.ts';
 import { comparisonOf, holds, isSpan, periodOf, type Period, type PeriodChoice } from './period.ts';
@@ -34,6 +34,9 @@ export function insightsModel(dashboard: Dashboard, choice: PeriodChoice, scope:
   const comparison = comparisonOf(choice, period);
   const comparisonRows = rows.filter(({ date }) => isSpan(comparison) && holds(comparison, date));
 
+  // With no history at all there is nothing to tell; with one, a day that it lacks earned nothing.
+  const days = rows.length ? everyDay(periodRows, period, today) : [];
+
   const total = sum(periodRows, ({ amount_cents }) => amount_cents);
   const comparisonTotal = sum(comparisonRows, ({ amount_cents }) => amount_cents);
   const { sources, mixTotal } = revenueMix(periodRows, total);
@@ -42,6 +45,8 @@ export function insightsModel(dashboard: Dashboard, choice: PeriodChoice, scope:
   return {
     period,
     periodRows,
+    /** Each day of the period that has begun, also those without income. */
+    days,
     comparison,
     comparisonRows,
     total,
@@ -55,7 +60,7 @@ export function insightsModel(dashboard: Dashboard, choice: PeriodChoice, scope:
     averageOrder: transactions ? Math.round(total / transactions) : null,
     /** The period's days one by one, for the small lines beside the amounts. */
     trendOf: (key: keyof typeof amountOf) => trend(periodRows, period, key),
-    points: chartPoints(periodRows, period.from, comparisonRows, comparison.from),
+    points: chartPoints(days, period.from, comparisonRows, comparison.from),
     whales: buildTopSpenders({ dashboard, creatorParam: scope, thresholdDollars: 100 }),
     month: monthFigures(rows, choice.month, today, dashboard.allTimeFollowersTotal),
   };
@@ -71,6 +76,18 @@ function dailyRows({ allTimeDailyRevenue, dailyRevenue }: Dashboard): Row[] {
       amount_cents: row.amount_cents || Math.round((row.amount ?? 0) * 100),
     }))
     .sort((a, b) => (a.date < b.date ? -1 : 1));
+}
+
+/** Nobody has a longer history, but a year that is being typed may begin in the distant past. */
+const mostDays = 3_660;
+
+function everyDay(rows: readonly Row[], { from, to }: Period, today: string): Row[] {
+  const last = to < today ? to : today;
+  const known = new Map(rows.map((row) => [row.date, row]));
+  const count = Math.min(mostDays, daysBetween(from, last) + 1) || 0;
+  return daysUpTo(last, Math.max(0, count)).map(
+    (date) => known.get(date) ?? { date, amount_cents: 0, sales: 0 },
+  );
 }
 
 const amountOf = {

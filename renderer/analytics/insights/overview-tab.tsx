@@ -63,7 +63,7 @@ export function InsightsOverviewTab({ insights }: { insights: Insights }) {
             'Visar vilka dagar i perioden som står för mest synkad intäkt.',
           )}
         >
-          <InsightsRevenueHeatmap days={model.periodRows} expanded={expanded === 'heatmap'} />
+          <InsightsRevenueHeatmap days={model.days} expanded={expanded === 'heatmap'} />
         </InsightsModule>
         <InsightsModule
           insights={insights}
@@ -80,7 +80,7 @@ export function InsightsOverviewTab({ insights }: { insights: Insights }) {
           <InsightsMediaSalesList events={dashboard.recentEvents} expanded={expanded === 'media'} />
         </InsightsModule>
         <InsightsModule insights={insights} id="best-time" title={say(...texts.bestTime)}>
-          <InsightsTimeBars days={model.periodRows} expanded={expanded === 'best-time'} />
+          <InsightsTimeBars days={model.days} expanded={expanded === 'best-time'} />
         </InsightsModule>
         <InsightsModule
           insights={insights}

@@ -81,7 +81,7 @@ export function InsightsContentTab({ insights }: { insights: Insights }) {
         title={say('Best posting times', 'Bästa postningstider')}
         width="full"
       >
-        <InsightsTimeBars days={model.periodRows} expanded />
+        <InsightsTimeBars days={model.days} expanded />
       </InsightsModule>
       <Tiles
         tiles={[

@@ -21,8 +21,8 @@ export function RevenueArea({ insights }: { insights: Insights }) {
       height={expanded === 'revenue-overview' || expanded === 'revenue-comparison' ? 330 : 235}
       label={say('Revenue by day', 'Intäkt per dag')}
       summary={say(
-        `${total} in ${days} synced ${days === 1 ? 'day' : 'days'}. Highest day: ${highest}.`,
-        `${total} på ${days} ${days === 1 ? 'synkad dag' : 'synkade dagar'}. Högsta dag: ${highest}.`,
+        `${total} in ${days} ${days === 1 ? 'day' : 'days'}. Highest day: ${highest}.`,
+        `${total} på ${days} ${days === 1 ? 'dag' : 'dagar'}. Högsta dag: ${highest}.`,
       )}
       details={(point) => <PointDetails point={point} />}
     />

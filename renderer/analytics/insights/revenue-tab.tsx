@@ -40,7 +40,7 @@ export function InsightsRevenueTab({ insights }: { insights: Insights }) {
         id="revenue-calendar"
         title={say('Revenue calendar', 'Intäktskalender')}
       >
-        <InsightsRevenueHeatmap days={model.periodRows} expanded />
+        <InsightsRevenueHeatmap days={model.days} expanded />
       </InsightsModule>
       <InsightsModule
         insights={insights}
@@ -60,7 +60,7 @@ export function InsightsRevenueTab({ insights }: { insights: Insights }) {
             )}
           </Empty>
         </div>
-        <InsightsTimeBars days={model.periodRows} expanded />
+        <InsightsTimeBars days={model.days} expanded />
       </InsightsModule>
       <Tiles
         tiles={[

@@ -49,7 +49,7 @@ export function InsightsSourceList({ sources, total }: { sources: readonly Sourc
   );
 }
 
-type Days = InsightsModel['periodRows'];
+type Days = InsightsModel['days'];
 const highest = (days: Days) => Math.max(1, ...days.map(({ amount_cents }) => amount_cents));
 
 /** The last days of the period, the stronger the more they earned. */
