@@ -30,15 +30,17 @@ test('each purchase chimes and shows for a fresh 6.5 s', async () => {
   expect(chime).toHaveBeenCalledTimes(2);
 });
 
-test('the list of lost Fansly sessions follows each creator’s last state', () => {
+test('the list of lost Fansly sessions follows each creator’s last state, and keeps its order', () => {
   const state = (creatorId: number, status: string) => ({ creatorId, status }) as FanslySessionHealth;
   const updates = [
     state(4, 'login_required'),
     state(7, 'login_required'),
     state(0, 'login_required'),
-    state(4, 'active'),
+    state(4, 'login_required'),
   ];
-  expect(updates.reduce(withSession, [])).toEqual([state(7, 'login_required')]);
+  const lost = updates.reduce(withSession, []);
+  expect(lost).toEqual([state(4, 'login_required'), state(7, 'login_required')]);
+  expect(withSession(lost, state(4, 'active'))).toEqual([state(7, 'login_required')]);
 });
 
 test('a notice ends when its creator is gone, and a change outruns an older answer', async () => {

@@ -66,8 +66,12 @@ export function createNotices(
   };
 }
 
+/** Each creator keeps her place until she is settled: the notice names the first, and must not change under a click. */
 export function withSession(sessions: FanslySessionHealth[], health: FanslySessionHealth) {
   if (!health.creatorId) return sessions;
-  const others = sessions.filter(({ creatorId }) => creatorId !== health.creatorId);
-  return health.status === 'login_required' ? [...others, health] : others;
+  const isHers = ({ creatorId }: FanslySessionHealth) => creatorId === health.creatorId;
+  if (health.status !== 'login_required') return sessions.filter((known) => !isHers(known));
+  return sessions.some(isHers)
+    ? sessions.map((known) => (isHers(known) ? health : known))
+    : [...sessions, health];
 }

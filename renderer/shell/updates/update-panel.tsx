@@ -118,6 +118,11 @@ function UpdateNotice({ state, bridge }: Shown) {
   return (
     <div className={styles.notice} role="status">
       <StateIcon state={state} />
+      {/* Before the text, whose room changes. */}
+      {status === 'available' && button(say('Download now', 'Hämta nu'), bridge.downloadUpdate)}
+      {status === 'downloaded' &&
+        button(say('Restart and install', 'Starta om och installera'), bridge.installUpdate)}
+      {status === 'error' && button(say('Try again', 'Försök igen'), bridge.checkForUpdates)}
       <p>
         <strong>{say(...texts.title)}</strong> {say(...texts.text)}
       </p>
@@ -127,10 +132,6 @@ function UpdateNotice({ state, bridge }: Shown) {
           <span>{percent}%</span>
         </>
       )}
-      {status === 'available' && button(say('Download now', 'Hämta nu'), bridge.downloadUpdate)}
-      {status === 'downloaded' &&
-        button(say('Restart and install', 'Starta om och installera'), bridge.installUpdate)}
-      {status === 'error' && button(say('Try again', 'Försök igen'), bridge.checkForUpdates)}
     </div>
   );
 }

@@ -24,9 +24,11 @@ export function NoticeLine({ placeRef }: { placeRef: Ref<HTMLDivElement> }) {
         {serviceEnded ? (
           <ServiceEnded />
         ) : creators.status === 'failed' ? (
-          <LoadFailure onRetry={() => workspace.loadCreators()}>
-            {say('Your creators could not be loaded.', 'Modellerna kunde inte laddas.')}
-          </LoadFailure>
+          <div className={styles.failure}>
+            <LoadFailure onRetry={() => workspace.loadCreators()}>
+              {say('Your creators could not be loaded.', 'Modellerna kunde inte laddas.')}
+            </LoadFailure>
+          </div>
         ) : sessionsEnded ? (
           <SessionNotice />
         ) : (
