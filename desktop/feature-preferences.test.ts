@@ -29,6 +29,18 @@ test('a patch changes its own switches, and only to booleans', () => {
   );
 });
 
+test('the creator chosen last stays beside the switches, until nobody is chosen', () => {
+  const folder = temporaryFolder();
+  const choice = { activeCreatorId: 'all', lastCreatorId: '7' };
+  writeFeaturePreferences(folder, choice);
+  writeFeaturePreferences(folder, { dailyBriefAutoOpen: false });
+  expect(readFeaturePreferences(folder)).toMatchObject({ ...choice, dailyBriefAutoOpen: false });
+  expect(writeFeaturePreferences(folder, { lastCreatorId: '' })).toEqual({
+    ...DEFAULT_FEATURE_PREFERENCES,
+    dailyBriefAutoOpen: false,
+  });
+});
+
 test('a write that fails says so and leaves nothing behind', () => {
   const folder = temporaryFolder();
   mkdirSync(join(folder, 'feature-preferences.json'));

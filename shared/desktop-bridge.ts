@@ -41,6 +41,17 @@ export interface FeaturePreferences {
   diagnosticsTelemetry: boolean;
 }
 
+/** Whom the user works with: ids as text. */
+export interface CreatorChoice {
+  /** One creator, or "all". */
+  activeCreatorId: string;
+  /** The one chosen last, also while all are shown; empty before. */
+  lastCreatorId: string;
+}
+
+/** What this device keeps for the next start. */
+export type DevicePreferences = FeaturePreferences & Partial<CreatorChoice>;
+
 /** Whether sales are seen and announced. Times are empty until something happened. */
 export interface PurchaseNotificationHealth {
   /** Whether the system shows notices. */
@@ -224,8 +235,8 @@ export interface CrmDesktop {
   onWindowState: Subscribe<WindowState>;
 
   getAppVersion(): Promise<string>;
-  getFeaturePreferences(): Promise<FeaturePreferences>;
-  setFeaturePreferences(patch?: Partial<FeaturePreferences>): Promise<FeaturePreferences>;
+  getFeaturePreferences(): Promise<DevicePreferences>;
+  setFeaturePreferences(patch?: Partial<DevicePreferences>): Promise<DevicePreferences>;
 
   getUpdateState(): Promise<UpdateState>;
   checkForUpdates(): Promise<UpdateState>;

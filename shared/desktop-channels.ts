@@ -3,7 +3,7 @@ import type {
   BackgroundRuntime,
   FanEarningsRequest,
   FanslySessionHealth,
-  FeaturePreferences,
+  DevicePreferences,
   HistoryScanRequest,
   OndiSendRequest,
   OndiSyncRequest,
@@ -30,8 +30,8 @@ export interface WindowRequests {
   'window:toggle-fullscreen': Request<void, WindowState & { ok?: true }>;
   'window:close': Request<void, { ok: true }>;
   'app:version': Request<void, string>;
-  'preferences:get-features': Request<void, FeaturePreferences>;
-  'preferences:set-features': Request<object, FeaturePreferences>;
+  'preferences:get-features': Request<void, DevicePreferences>;
+  'preferences:set-features': Request<object, DevicePreferences>;
   'updater:get-state': Request<void, UpdateState>;
   'updater:check': Request<void, UpdateState>;
   'updater:download': Request<void, UpdateState>;

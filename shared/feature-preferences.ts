@@ -1,4 +1,4 @@
-import type { FeaturePreferences } from './desktop-bridge.ts';
+import type { CreatorChoice, FeaturePreferences } from './desktop-bridge.ts';
 
 export const DEFAULT_FEATURE_PREFERENCES: Readonly<FeaturePreferences> = Object.freeze({
   fanEarningsPanel: true,
@@ -10,15 +10,26 @@ export const DEFAULT_FEATURE_PREFERENCES: Readonly<FeaturePreferences> = Object.
 
 export const featureKeys = Object.keys(DEFAULT_FEATURE_PREFERENCES) as (keyof FeaturePreferences)[];
 
-/** A complete record from any input: each switch as given when that is a boolean, else its default. */
-export function sanitizeFeaturePreferences(value: unknown): FeaturePreferences {
-  const given = (value && typeof value === 'object' && !Array.isArray(value) ? value : {}) as Partial<
+const fieldsOf = (value: unknown) =>
+  (value && typeof value === 'object' && !Array.isArray(value) ? value : {}) as Partial<
     Record<string, unknown>
   >;
+
+/** A complete record from any input: each switch as given when that is a boolean, else its default. */
+export function sanitizeFeaturePreferences(value: unknown): FeaturePreferences {
+  const given = fieldsOf(value);
   const preferences = { ...DEFAULT_FEATURE_PREFERENCES };
   for (const key of featureKeys) {
     const choice = given[key];
     if (typeof choice === 'boolean') preferences[key] = choice;
   }
   return preferences;
+}
+
+/** The choice that the input holds; nothing when it holds none. */
+export function sanitizeCreatorChoice(value: unknown): CreatorChoice | null {
+  const { activeCreatorId, lastCreatorId } = fieldsOf(value);
+  const isId = (id: unknown): id is string => typeof id === 'string' && /^[1-9]\d*$/.test(id);
+  if (!isId(lastCreatorId)) return null;
+  return { activeCreatorId: isId(activeCreatorId) ? activeCreatorId : 'all', lastCreatorId };
 }

@@ -16,6 +16,7 @@ import { watchForUpdates } from './live/update-checks.ts';
 import { whileSignedIn } from './live/while-signed-in.ts';
 import { keepAccountLanguage } from './state/account-language.ts';
 import type { ScreenGroup } from './screen-group.ts';
+import { keepCreatorChoice } from './state/creator-choice.ts';
 import { createCreatorSync, type CreatorSync } from './state/creator-sync.ts';
 import { createNavigation, type Navigation } from './state/navigation.ts';
 import { createPreferences, type Preferences, type Theme } from './state/preferences.ts';
@@ -117,6 +118,7 @@ export function startAppWindow(app: AppWindow, groups: readonly ScreenGroup[], w
   // Whoever is paused, hidden or taken from the user needs no new login any more.
   workspace.creators.state.subscribe(() => notices.refreshSessions());
   preferences.start();
+  keepCreatorChoice(bridge, navigation, workspace);
   watchForUpdates(bridge, clock, window);
   whileSignedIn(session, (identity) => {
     const owner = isOwner(identity.agency);

@@ -34,16 +34,16 @@ export function createResource<Value>(
   cache: ResourceCache,
   initial: Value,
   firstUrl?: string,
-  /** Puts a new value in the place of the one that shows. */
-  arrange: (next: Value, shown: Value) => Value = (next) => next,
+  /** Puts what comes in the order in which it shows. */
+  arrange: (next: Value) => Value = (next) => next,
 ): Resource<Value> {
-  const first = cachedOrInitial(firstUrl === undefined ? undefined : cache.get(firstUrl), initial);
+  const cached = cachedOrInitial(firstUrl === undefined ? undefined : cache.get(firstUrl), initial);
+  const first = cached === initial ? initial : arrange(cached);
   const state = createStore<ResourceState<Value>>(() => ({
     value: first,
     status: first === initial ? 'loading' : 'ready',
   }));
-  const show = (next: Value) =>
-    state.setState(({ value }) => ({ value: arrange(next, value), status: 'ready' }));
+  const show = (next: Value) => state.setState({ value: arrange(next), status: 'ready' });
   let running: AbortController | undefined;
 
   return {

@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { CreatorChoice } from '../../../shared/desktop-bridge.ts';
 import { localDayKey } from '../calendar.ts';
 import type { MemoryStorage } from '../memory-storage.ts';
 
@@ -18,11 +19,9 @@ export const viewIds = [
 
 export type ViewId = (typeof viewIds)[number];
 
-export interface NavigationState {
+export interface NavigationState extends CreatorChoice {
   /** The view last asked for. Which screen it leads to, the shell decides from what the user may open. */
   view: ViewId;
-  /** A creator's id as text, or "all". */
-  activeCreatorId: string;
   /** Somebody asked for this creator's Fansly page and no other. */
   asksForPage: boolean;
   welcomePending: boolean;
@@ -53,9 +52,11 @@ export interface Navigation {
 }
 
 export function createNavigation(memory: MemoryStorage): Navigation {
+  const activeCreatorId = memory.getItem('crmActiveCreatorId') ?? 'all';
   const state = createStore<NavigationState>(() => ({
     view: 'overview',
-    activeCreatorId: memory.getItem('crmActiveCreatorId') ?? 'all',
+    activeCreatorId,
+    lastCreatorId: activeCreatorId === 'all' ? '' : activeCreatorId,
     asksForPage: false,
     welcomePending: memory.getItem('crmWelcomePending') === '1',
     analysis: { range: '7d', compare: false, date: localDayKey(), focus: 'overview' },
@@ -66,8 +67,11 @@ export function createNavigation(memory: MemoryStorage): Navigation {
   const forgetWelcome = () => memory.removeItem('crmWelcomePending');
 
   const show = (view: ViewId) => state.setState({ view, asksForPage: false });
-  const selectCreator = (id: number | string) =>
-    state.setState({ activeCreatorId: String(id), asksForPage: false });
+  const chosen = (id: number | string) => ({
+    activeCreatorId: String(id),
+    ...(id !== 'all' && { lastCreatorId: String(id) }),
+  });
+  const selectCreator = (id: number | string) => state.setState({ ...chosen(id), asksForPage: false });
 
   return {
     state,
@@ -75,7 +79,7 @@ export function createNavigation(memory: MemoryStorage): Navigation {
     selectCreator,
     openFansly(creatorId) {
       if (!creatorId) return show('fansly');
-      state.setState({ view: 'fansly', activeCreatorId: String(creatorId), asksForPage: true });
+      state.setState({ view: 'fansly', ...chosen(creatorId), asksForPage: true });
     },
     expectWelcome: () => memory.setItem('crmWelcomePending', '1'),
     closeWelcome(view) {
@@ -92,12 +96,12 @@ export function createNavigation(memory: MemoryStorage): Navigation {
           date: date || localDayKey(),
           focus: focus || 'overview',
         },
-        ...(creatorId && creatorId !== 'all' && { activeCreatorId: String(creatorId) }),
+        ...(creatorId && creatorId !== 'all' && chosen(creatorId)),
       });
     },
     reset() {
       forgetWelcome();
-      state.setState({ view: 'overview', activeCreatorId: 'all', welcomePending: false });
+      state.setState({ view: 'overview', activeCreatorId: 'all', lastCreatorId: '', welcomePending: false });
     },
   };
 }

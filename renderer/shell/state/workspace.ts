@@ -31,15 +31,14 @@ export interface Workspace {
   removeAccess(row: Pick<TeamItem, 'kind' | 'id'>): Promise<unknown>;
 }
 
-/** The service lists who changed last first, so each sync would move the names under somebody's hand. */
-export function inShownOrder<Item extends { id: number }>(next: Item[], shown: readonly Item[]): Item[] {
-  const places = new Map(shown.map(({ id }, place) => [id, place]));
-  const placeOf = ({ id }: Item) => places.get(id) ?? shown.length;
-  return next.toSorted((one, other) => placeOf(one) - placeOf(other));
-}
+/**
+ * The service lists who changed last first, so each sync would move the names under somebody's hand, and each start
+ * would show them in another order. Here they stand as they were added.
+ */
+const asAdded = (creators: CreatorWithStats[]) => creators.toSorted((one, other) => one.id - other.id);
 
 export function createWorkspace(service: Service, cache: ResourceCache): Workspace {
-  const creators = createResource<CreatorWithStats[]>(service, cache, [], '/api/creators', inShownOrder);
+  const creators = createResource<CreatorWithStats[]>(service, cache, [], '/api/creators', asAdded);
   const employees = createResource<TeamItem[]>(service, cache, [], '/api/employees');
 
   async function reloadCreators() {

@@ -21,12 +21,12 @@ export interface Front {
 export function createFront({ navigation, workspace }: AppWindow, pages: FanslyPages): StoreApi<Front> {
   const hosted = hostedCreators(workspace);
   const whoIsNext = (shown: number): number => {
-    const { activeCreatorId, asksForPage } = navigation.state.getState();
+    const { activeCreatorId, lastCreatorId, asksForPage } = navigation.state.getState();
     const wanted = Number(activeCreatorId);
     const open = hosted().map(({ id }) => id);
     if (open.includes(wanted)) return wanted;
     if (asksForPage && wanted !== shown) return 0;
-    return open.includes(shown) ? shown : (open[0] ?? 0);
+    return [shown, Number(lastCreatorId)].find((id) => open.includes(id)) ?? open[0] ?? 0;
   };
   const read = (shown: number): Front => {
     const creatorId = whoIsNext(shown);
