@@ -1,6 +1,8 @@
 import { lazy, Suspense, useDeferredValue, type ReactNode } from 'react';
 import { useStore } from 'zustand';
 import type { AppWindow } from './app-window.ts';
+// Never loaded late: the service that would give it out may be gone.
+import { UnavailableScreen } from './auth/unavailable-screen.tsx';
 import type { ScreenGroup } from './screen-group.ts';
 import type { AuthState } from './state/session.ts';
 import { TextsProvider } from './texts/texts.tsx';
@@ -9,7 +11,6 @@ import { Look } from './ui/look.tsx';
 import { AppWindowProvider, useAppWindow, useAuth } from './window-context.tsx';
 
 const AuthScreen = lazy(() => import('./auth/auth-screen.tsx'));
-const CloudUnavailableScreen = lazy(() => import('./auth/cloud-unavailable-screen.tsx'));
 const DesktopShellView = lazy(() => import('./views/desktop-shell-view.tsx'));
 
 interface AppRootProps {
@@ -45,11 +46,18 @@ function CurrentScreen({ groups }: Pick<AppRootProps, 'groups'>) {
     ? undefined
     : groups.find((group) => group.BrowserLayout)?.BrowserLayout;
   // The screen that shows stays until the next one is loaded: a fallback between the two would hold it up.
-  switch (useDeferredValue(screenFor(useAuth()))) {
+  const auth = useDeferredValue(useAuth());
+  switch (screenFor(auth)) {
     case 'loading':
       return <WorkspaceLoadingScreen />;
     case 'unavailable':
-      return <CloudUnavailableScreen onRetry={() => session.retry()} />;
+      return (
+        <UnavailableScreen
+          // In the desktop app the service is on this machine: without an answer there is no word of the cloud.
+          isServiceGone={environment.showsShell && auth.code === 'network_unavailable'}
+          onRetry={() => session.retry()}
+        />
+      );
     case 'signed-out':
       return <AuthScreen />;
     case 'signed-in':

@@ -5,7 +5,7 @@ import type { Environment } from './environment.ts';
 import { createPurchaseChime } from './live/chime.ts';
 import { createNotices, type Notices } from './live/notices.ts';
 import { joinRealtime, type RealtimeHandlers } from './live/realtime.ts';
-import { watchForServiceEnd } from './live/service-watch.ts';
+import { keepAskingService, watchForServiceEnd } from './live/service-watch.ts';
 import {
   createDiagnosticsReporter,
   platformName,
@@ -120,6 +120,7 @@ export function startAppWindow(app: AppWindow, groups: readonly ScreenGroup[], w
   preferences.start();
   keepCreatorChoice(bridge, navigation, workspace);
   watchForUpdates(bridge, clock, window);
+  if (environment.showsShell) keepAskingService(service, clock);
   whileSignedIn(session, (identity) => {
     const owner = isOwner(identity.agency);
     void workspace.loadCreators();

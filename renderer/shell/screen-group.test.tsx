@@ -122,3 +122,27 @@ test('a group of screens plugs into the window', async () => {
   expect(events).toEqual(['work for 3', 'pages loaded', 'pages lost']);
   expect(pushes.size).toBe(0);
 });
+
+test('when the service is gone, the window says so and speaks of no cloud', async () => {
+  const world = fakeEnvironment({ routes: { 'GET /api/auth/me': 'no network' } });
+  const app = createAppWindow(world, 'dark');
+  const Missing = lazyScreen<object>(() => Promise.reject(new Error('No answer')));
+  const view = {
+    id: 'overview' as const,
+    label: ['Overview', 'Översikt'] as const,
+    Icon: IconUsers,
+    Screen: Missing,
+  };
+  render(<AppRoot app={app} groups={[{ views: [view] }]} />);
+  app.session.start();
+  await screen.findByRole('heading', { name: 'Dovra has stopped working.' });
+  expect(document.body.textContent).not.toMatch(/cloud/i);
+
+  // A view whose code can't be had leaves the others at work.
+  world.routes['GET /api/auth/me'] = { body: { authenticated: true, user: { id: 1 }, agency: { id: 3 } } };
+  world.routes['GET /api/creators'] = { body: [] };
+  fireEvent.click(screen.getByRole('button', { name: 'Try connecting again' }));
+  await app.workspace.loadCreators();
+  await screen.findByText('This screen could not be loaded.');
+  screen.getByRole('button', { name: 'Overview' });
+});

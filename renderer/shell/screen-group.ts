@@ -4,6 +4,7 @@ import type { RealtimeHandlers } from './live/realtime.ts';
 import type { Identity } from './live/while-signed-in.ts';
 import { viewIds, type ViewId } from './state/navigation.ts';
 import type { Icon } from './ui/icons.ts';
+import { MissingScreen } from './views/missing-screen.tsx';
 
 /**
  * What one folder of screens adds to the window. The shell knows its screens only through this, and they know each
@@ -62,8 +63,9 @@ export const lazyScreen = <Props extends object>(
   ...[props]: object extends Props ? [Props?] : [Props]
 ): ComponentType =>
   lazy(async () => {
-    const { default: Screen } = await load();
-    return { default: () => createElement(Screen, props as Props) };
+    const loaded = await load().catch(() => null);
+    if (!loaded) return { default: MissingScreen };
+    return { default: () => createElement(loaded.default, props as Props) };
   });
 
 /** All views, in the order of the rail. */

@@ -1,3 +1,4 @@
+import type { CreatorWithStats } from '../../../shared/creators.ts';
 import type { YesterdayReport } from '../../../shared/dashboard.ts';
 
 type Pair = readonly [english: string, swedish: string];
@@ -33,3 +34,12 @@ export const againstAverage = ({ totals, rolling7 }: YesterdayReport): number | 
   rolling7.dailyAverageCents > 0
     ? ((totals.totalCents - rolling7.dailyAverageCents) / rolling7.dailyAverageCents) * 100
     : null;
+
+const stockholmDay = new Intl.DateTimeFormat('sv-SE', { timeZone: 'Europe/Stockholm' });
+
+/** Whose figures were read from Fansly after the report's day had ended. The others may have earned more. */
+export const syncedSince = (
+  { reportDay }: Pick<YesterdayReport, 'reportDay'>,
+  creators: readonly Pick<CreatorWithStats, 'last_sync_at'>[],
+) =>
+  creators.filter(({ last_sync_at }) => stockholmDay.format(Date.parse(last_sync_at ?? '') || 0) > reportDay);

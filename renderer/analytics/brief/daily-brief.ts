@@ -12,26 +12,36 @@ export interface DailyBrief {
   close: () => void;
 }
 
-/** Yesterday's report. The service decides whether it is still news to this user. */
+/**
+ * Yesterday's report. The service decides whether it is still news to this user. It opens before the day's first sync has
+ * read all that yesterday brought, and follows that sync for as long as it shows.
+ */
 export function createDailyBrief({ service, preferences, session, workspace }: AppWindow): DailyBrief {
   const state = createStore<{ report: YesterdayReport | null }>(() => ({ report: null }));
   // A new agency has had no yesterday: it is welcomed instead.
   const hasCreators = () => creatorSets(workspace.creators.state.getState().value).kept.length > 0;
   const close = () => state.setState({ report: null });
+  const read = async () => {
+    const response = await service.send('/api/dashboard/yesterday-report').catch(() => null);
+    const answer: unknown = response?.ok ? await response.json().catch(() => null) : null;
+    return (answer ?? {}) as { shouldShow?: boolean; report?: YesterdayReport };
+  };
   return {
     state,
     close,
     offer() {
       let wasDue = false;
       let stopped = false;
+      let asking = false;
+      const isOpen = () => state.getState().report !== null;
       const ask = async () => {
-        const response = await service.send('/api/dashboard/yesterday-report').catch(() => null);
-        if (!response?.ok || stopped) return;
-        const { shouldShow, report } = (await response.json().catch(() => ({}))) as {
-          shouldShow?: boolean;
-          report?: YesterdayReport;
-        };
-        if (shouldShow && report && !stopped) state.setState({ report });
+        if (asking) return;
+        asking = true;
+        const wasOpen = isOpen();
+        const { shouldShow, report } = await read();
+        asking = false;
+        // Whoever has closed it meanwhile is done with it.
+        if (report && !stopped && (wasOpen ? isOpen() : shouldShow)) state.setState({ report });
       };
       const follow = () => {
         const { features, featuresLoaded } = preferences.state.getState();
@@ -41,7 +51,12 @@ export function createDailyBrief({ service, preferences, session, workspace }: A
         wasDue = isDue;
       };
       follow();
-      const stops = [preferences.state.subscribe(follow), workspace.creators.state.subscribe(follow)];
+      const stops = [
+        preferences.state.subscribe(follow),
+        workspace.creators.state.subscribe(follow),
+        // The list comes anew with each sync, and every few seconds.
+        workspace.creators.state.subscribe(() => isOpen() && void ask()),
+      ];
       return () => {
         stopped = true;
         stops.forEach((stop) => stop());

@@ -4,13 +4,24 @@ import { formatCents } from '../../shell/format.ts';
 import { useTexts, type Texts } from '../../shell/texts/texts.tsx';
 import { changeText, groupedNumber } from '../figures.ts';
 import { Portrait } from '../../shell/ui/portrait.tsx';
-import { againstAverage, revenueMix } from './brief-figures.ts';
+import { useCreators } from '../../shell/window-context.tsx';
+import { againstAverage, revenueMix, syncedSince } from './brief-figures.ts';
 import styles from './yesterday-report.module.css';
 
 type Section = { report: YesterdayReport };
 
+/** How far the day's figures have come from Fansly; empty when they are complete. */
+function useProgress(report: YesterdayReport): string {
+  const { say } = useTexts();
+  const { working } = useCreators();
+  const [synced, all] = [syncedSince(report, working).length, working.length];
+  if (synced === all) return '';
+  return say(`${synced} of ${all} creators synced so far`, `${synced} av ${all} modeller synkade hittills`);
+}
+
 export function Score({ report }: Section) {
   const { say } = useTexts();
+  const progress = useProgress(report);
   const { totals, currency } = report;
   const average = againstAverage(report);
   return (
@@ -18,6 +29,7 @@ export function Score({ report }: Section) {
       <small>{say('YESTERDAY REVENUE', 'INTÄKT IGÅR')}</small>
       <strong className={styles.amount}>{formatCents(totals.totalCents, currency)}</strong>
       <p className={styles.pills}>
+        {progress && <span data-tone="warn">{progress}</span>}
         {totals.previousCents > 0 ? (
           <Pill change={totals.changePercent}>{say('vs prior day', 'mot dagen före')}</Pill>
         ) : (
@@ -55,6 +67,7 @@ export function TopDriver({ report }: Section) {
 export function Mix({ report }: Section) {
   const { say } = useTexts();
   const { mix } = revenueMix(report);
+  const progress = useProgress(report);
   return (
     <section className={styles.box}>
       <div className={styles.mixHead}>
@@ -62,7 +75,7 @@ export function Mix({ report }: Section) {
           <small>{say('REVENUE MIX', 'INTÄKTSMIX')}</small>
           <b>{say('Where the money came from', 'Var pengarna kom ifrån')}</b>
         </div>
-        <small>{say('Verified Fansly data', 'Verifierad Fansly-data')}</small>
+        <small>{progress || say('Verified Fansly data', 'Verifierad Fansly-data')}</small>
       </div>
       <div className={styles.bar} aria-hidden="true">
         {mix.map(({ key, share }) => (

@@ -7,6 +7,7 @@ import { createService } from '../data/service.ts';
 import { syncStateOf } from '../state/creator-sync.ts';
 import { createNavigation } from '../state/navigation.ts';
 import { createNotices, withSession } from './notices.ts';
+import { keepAskingService } from './service-watch.ts';
 import { createDiagnosticsReporter, watchForFaults } from './telemetry.ts';
 import { watchForUpdates } from './update-checks.ts';
 
@@ -149,7 +150,7 @@ test('failed requests are reported without their query, and never the report its
   ]);
 });
 
-test('a service that has ended is told from one request that was lost', async () => {
+test('a service that has ended is told from one request that was lost, and noticed by an idle window', async () => {
   const world = fakeEnvironment({
     routes: { 'GET /api/fans': 'no network', 'GET /api/health': {}, 'GET /api/creators': { body: [] } },
   });
@@ -163,4 +164,11 @@ test('a service that has ended is told from one request that was lost', async ()
   world.routes['GET /api/health'] = 'no network';
   expect(await ask('/api/fans')).toBe(true);
   expect(await ask('/api/creators')).toBe(false);
+
+  keepAskingService(service, world.clock);
+  await world.clock.pass(5_000);
+  expect(serviceEnd.getState().ended).toBe(true);
+  world.routes['GET /api/health'] = {};
+  await world.clock.pass(5_000);
+  expect(serviceEnd.getState().ended).toBe(false);
 });

@@ -1,7 +1,18 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { every, type Clock } from '../../../shared/clock.ts';
 import type { Service } from '../data/service.ts';
 
 const route = '/api/health';
+/** An idle window asks nothing else, and would go on showing old figures as if all were well. */
+const interval = 5_000;
+
+export const serviceEnded = {
+  title: ['Dovra has stopped working.', 'Dovra har slutat arbeta.'],
+  text: [
+    'Nothing new is loaded or saved. Close Dovra and open it again.',
+    'Inget nytt laddas eller sparas. Stäng Dovra och öppna det igen.',
+  ],
+} as const;
 
 /** Whether the local service has ended. A request without an answer is a reason to ask once more, and no proof. */
 export function watchForServiceEnd(service: Service): StoreApi<{ ended: boolean }> {
@@ -21,3 +32,7 @@ export function watchForServiceEnd(service: Service): StoreApi<{ ended: boolean 
   });
   return state;
 }
+
+/** Asks the service now and then whether it is there. What comes of it, `watchForServiceEnd` hears. */
+export const keepAskingService = (service: Service, clock: Clock) =>
+  every(clock, interval, () => void service.send(route).catch(() => undefined));

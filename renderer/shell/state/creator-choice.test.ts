@@ -39,7 +39,9 @@ function device() {
 }
 
 test('creators keep their order, and the chosen one is chosen again after a restart', async () => {
-  const { creators, start } = device();
+  const own = device();
+  const { creators } = own;
+  const start = () => own.start();
   let app = await start();
   expect([app.order(), app.chosen()]).toEqual([
     [1, 2, 3],

@@ -1,4 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { serviceEnded } from '../live/service-watch.ts';
 import { documentTexts } from '../texts/texts.tsx';
 import { CenteredScreen } from './centered-screen.tsx';
 import styles from './error-boundary.module.css';
@@ -21,16 +22,26 @@ export class AppErrorBoundary extends Component<{ children: ReactNode }, { error
   }
 }
 
+/** As the browser tells of a part of the window that the local service didn't give out. */
+const missingCode = /dynamically imported module|preload CSS/i;
+
 function RestartScreen({ error }: { error: Error }) {
   const { say } = documentTexts();
+  const isServiceGone = missingCode.test(error.message);
   return (
     <CenteredScreen role="alert" className={styles.screen}>
-      <h1>{say('Dovra needs a quick restart', 'Dovra behöver startas om')}</h1>
+      <h1>
+        {isServiceGone
+          ? say(...serviceEnded.title)
+          : say('Dovra needs a quick restart', 'Dovra behöver startas om')}
+      </h1>
       <p>
-        {say(
-          'Your workspace data is safe in Dovra Cloud. Reload the app to continue.',
-          'Din arbetsyta är säker i Dovra Cloud. Ladda om appen för att fortsätta.',
-        )}
+        {isServiceGone
+          ? say(...serviceEnded.text)
+          : say(
+              'Your workspace data is safe in Dovra Cloud. Reload the app to continue.',
+              'Din arbetsyta är säker i Dovra Cloud. Ladda om appen för att fortsätta.',
+            )}
       </p>
       <button type="button" onClick={() => window.location.reload()}>
         {say('Reload Dovra', 'Ladda om Dovra')}

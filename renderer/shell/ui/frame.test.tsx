@@ -15,22 +15,28 @@ afterEach(() => {
   document.documentElement.lang = 'en';
 });
 
-test('a screen that can’t be drawn gives way to a restart in the page’s language', () => {
-  document.documentElement.lang = 'sv';
-  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
-  const Broken = () => {
-    throw new Error('No such row');
-  };
-  render(
-    <AppErrorBoundary>
-      <Broken />
-    </AppErrorBoundary>,
-  );
-  expect(screen.getByRole('heading').textContent).toBe('Dovra behöver startas om');
-  expect(screen.getByText('No such row')).toBeTruthy();
-  expect(log).toHaveBeenCalledWith('Dovra render error', expect.any(Error), expect.any(String));
-  log.mockRestore();
-});
+test.each([
+  ['No such row', 'Dovra behöver startas om'],
+  ['Failed to fetch dynamically imported module: /chart.js', 'Dovra har slutat arbeta.'],
+])(
+  'a screen that can’t be drawn for "%s" gives way to a restart in the page’s language',
+  (fault, heading) => {
+    document.documentElement.lang = 'sv';
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+    const Broken = () => {
+      throw new Error(fault);
+    };
+    render(
+      <AppErrorBoundary>
+        <Broken />
+      </AppErrorBoundary>,
+    );
+    expect(screen.getByRole('heading').textContent).toBe(heading);
+    expect(screen.getByText(fault)).toBeTruthy();
+    expect(log).toHaveBeenCalledWith('Dovra render error', expect.any(Error), expect.any(String));
+    log.mockRestore();
+  },
+);
 
 test('the title bar is only there on Windows and follows the shell', async () => {
   const { container, unmount } = render(<WindowsTitleBar bridge={{ platform: 'darwin' }} />);

@@ -1,5 +1,6 @@
 import type { Ref } from 'react';
 import { useStore } from 'zustand';
+import { serviceEnded } from '../live/service-watch.ts';
 import { useTexts } from '../texts/texts.tsx';
 import { DesktopUpdatePanel } from '../updates/update-panel.tsx';
 import { LoadFailure } from '../ui/load-failure.tsx';
@@ -16,12 +17,12 @@ export function NoticeLine({ placeRef }: { placeRef: Ref<HTMLDivElement> }) {
   const { notices, serviceEnd, workspace } = useAppWindow();
   const { say } = useTexts();
   const creators = useCreators();
-  const serviceEnded = useStore(serviceEnd, ({ ended }) => ended);
+  const hasEnded = useStore(serviceEnd, ({ ended }) => ended);
   const sessionsEnded = useStore(notices.state, ({ sessions }) => sessions.length > 0);
   return (
     <div className={styles.line}>
       <div className={styles.lasting}>
-        {serviceEnded ? (
+        {hasEnded ? (
           <ServiceEnded />
         ) : creators.status === 'failed' ? (
           <div className={styles.failure}>
@@ -46,11 +47,7 @@ function ServiceEnded() {
   const { say } = useTexts();
   return (
     <p className={styles.ended} role="alert">
-      <strong>{say('Dovra has stopped working.', 'Dovra har slutat arbeta.')}</strong>{' '}
-      {say(
-        'Nothing new is loaded or saved. Close Dovra and open it again.',
-        'Inget nytt laddas eller sparas. Stäng Dovra och öppna det igen.',
-      )}
+      <strong>{say(...serviceEnded.title)}</strong> {say(...serviceEnded.text)}
     </p>
   );
 }

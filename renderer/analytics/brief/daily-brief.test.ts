@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { settled } from '../../../server/testing/fake-clock.ts';
+import { fakeEnvironment } from '../../testing/fake-environment.ts';
+import { createAppWindow } from '../../shell/app-window.ts';
+import { syncedSince } from './brief-figures.ts';
+import { createDailyBrief } from './daily-brief.ts';
+
+test('the brief follows the sync while it shows, and stays closed afterwards', async () => {
+  let totalCents = 57_900;
+  let shouldShow = true;
+  const world = fakeEnvironment({
+    routes: {
+      'GET /api/dashboard/yesterday-report': () => {
+        const body = { shouldShow, report: { totals: { totalCents } } };
+        shouldShow = false;
+        return { body };
+      },
+    },
+  });
+  const app = createAppWindow(world, 'dark');
+  const brief = createDailyBrief(app);
+  const sync = async () => {
+    app.workspace.creators.set([{ id: 1, status: 'active' } as never]);
+    await settled();
+    return brief.state.getState().report?.totals.totalCents;
+  };
+  const stop = brief.offer();
+  expect(await sync()).toBe(57_900);
+  totalCents = 81_900;
+  expect(await sync()).toBe(81_900);
+
+  // An answer that is on its way doesn't open it again.
+  app.workspace.creators.set([{ id: 1, status: 'active' } as never]);
+  brief.close();
+  await settled();
+  expect(await sync()).toBeUndefined();
+  stop();
+});
+
+test('figures are complete once they were read after the end of the day in Stockholm', () => {
+  const times = [null, '2026-03-01T22:59:59.000Z', '2026-03-01T23:00:00.000Z', '2026-03-02T09:00:00.000Z'];
+  const creators = times.map((last_sync_at) => ({ last_sync_at }));
+  expect(syncedSince({ reportDay: '2026-03-01' }, creators)).toEqual(creators.slice(2));
+});
