@@ -82,7 +82,9 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
       else if (creator) bookings.book(sale, interactivePartitionForCreator(creator));
       const { alert } = sale.reports[0]!;
       const name = alert.creator || creator?.display_name || creator?.handle || '';
-      if (told.isNews) void announce({ ...alert, creator: name });
+      // The window's sale of nobody is the test of the alerts, which everybody may make.
+      const isTest = source === FROM_WINDOW && !creatorId;
+      if (told.isNews) void announce({ ...alert, creator: name }, isTest);
     }
   }
 
@@ -100,10 +102,10 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
   }
 
   /** The books get every sale, the window only those of creators whom its user may see. */
-  async function announce(alert: PurchaseAlert) {
+  async function announce(alert: PurchaseAlert, isTest: boolean) {
     const told = workspace;
     // Somebody else may sit there by the time of the answer, or of a click, even from another workspace.
-    const isSeen = async () => (await maySeeCreator(alert.creatorId)) && workspace === told;
+    const isSeen = async () => (isTest || (await maySeeCreator(alert.creatorId))) && workspace === told;
     if (!(await isSeen())) return;
     const { kind, amountCents, currency, buyer, transport, detectedAt } = alert;
     const latency = Math.max(0, clock.millis() - Date.parse(detectedAt));

@@ -204,13 +204,17 @@ it('tells with the next try what was learned of a sale since the last one', asyn
   expect(later).toMatchObject([{ sourceHash: `fansly:${sale(1).id}`, toastHash: first!.sourceHash }]);
 });
 
-it('tells how creators are watched only of those whom the window’s user may see', async () => {
-  const { window, health, clock } = await startWatch({ creators: [ada, { ...ada, id: 8, handle: 'bea' }] });
+it('tells how creators are watched only of those whom the window’s user may see, who can test the alerts', async () => {
+  const { window, alerts, health, clock } = await startWatch({ creators: [ada, { ...ada, id: 8, handle: 'bea' }] });
   window.sends('sync:authenticated');
   await clock.pass(40_000);
   expect((await health()).liveMonitors.map(({ creatorId }) => creatorId)).toEqual([7, 8]);
   window.onRun = (script) => (script.includes('/7/shown') ? 204 : 403);
   expect(await health()).toMatchObject({ monitoredCreators: 1, liveMonitors: [{ creatorId: 7 }] });
+  const { creatorId: _, ...test } = toast();
+  window.sends('dovra:purchase-detected', test);
+  await clock.pass(1_000);
+  expect(alerts()).toHaveLength(1);
 });
 
 it('names a sale that only a toast told of by Fansly’s number, once that comes', async () => {

@@ -10,6 +10,8 @@ import { WorkButton } from './work-button.tsx';
 
 interface ModalProps {
   title: string;
+  /** What the dialog is called, where its title says more than that. */
+  label?: string;
   subtitle?: string;
   /** Of the button that closes the dialog, where its title alone doesn't say enough. */
   closeLabel?: string;
@@ -23,7 +25,15 @@ interface ModalProps {
 }
 
 /** A dialog that closes by its button, by Escape and by a press beside it. */
-export function DesktopModal({ title, subtitle, closeLabel, width, children, ...props }: ModalProps) {
+export function DesktopModal({
+  title,
+  label = title,
+  subtitle,
+  closeLabel,
+  width,
+  children,
+  ...props
+}: ModalProps) {
   const { say } = useTexts();
   const [untouched] = useState(props.draft);
   const [asking, setAsking] = useState(false);
@@ -35,7 +45,7 @@ export function DesktopModal({ title, subtitle, closeLabel, width, children, ...
   };
   return (
     <ModalFrame
-      label={title}
+      label={label}
       width={width}
       onLeave={leave}
       head={

@@ -32,7 +32,10 @@ test('a note is added on top; one that is refused stays to be mended', async () 
   cockpit.state.setState({ note: 'New' });
   await cockpit.saveFanNote();
   expect(shown()).toMatchObject({ note: 'New', error: 'Note can contain at most 2,000 characters' });
-  world.routes['POST /api/fans/4/notes'] = { body: { note: { id: 2, body: 'New' } } };
+  world.routes['POST /api/fans/4/notes'] = () => {
+    cockpit.hearFan({ ...sam, notes: [{ id: 2, body: 'New' }, ...sam.notes] });
+    return { body: { note: { id: 2, body: 'New' } } };
+  };
   await cockpit.saveFanNote();
   expect(shown()).toMatchObject({ note: '', error: '', fan: { notes: [{ body: 'New' }, { body: 'Old' }] } });
 });

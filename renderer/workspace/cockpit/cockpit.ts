@@ -118,8 +118,11 @@ export function createCockpit({ service, cache, navigation, workspace, environme
         const options = { method: 'POST', body: { body: note } } as const;
         const answer = await act<{ note?: FanNote }>(service, path, options, 'Could not save note');
         if (!isOpen(fan)) return;
-        const notes = [answer.note, ...state.getState().fan!.notes].filter((each) => each !== undefined);
-        state.setState({ fan: { ...state.getState().fan!, notes: notes.slice(0, MOST_NOTES) }, note: '' });
+        const shown = state.getState().fan!;
+        // The service may have pushed the fan with the new note already.
+        const others = shown.notes.filter(({ id }) => id !== answer.note?.id);
+        const notes = answer.note ? [answer.note, ...others] : others;
+        state.setState({ fan: { ...shown, notes: notes.slice(0, MOST_NOTES) }, note: '' });
       } catch (error) {
         state.setState({ error: messageOf(error, 'Could not save note') });
       }

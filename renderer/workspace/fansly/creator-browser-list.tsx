@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { isOwner } from '../../shell/state/session.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { IconPlus, IconRefresh, IconSearch, IconUsers } from '../../shell/ui/icons.ts';
+import { VirtualGrid } from '../../shell/ui/virtual-grid.tsx';
 import { useAppWindow, useAuth, useCreators } from '../../shell/window-context.tsx';
 import { unreadTotal } from '../pages/page-state.ts';
 import { BrowserControls } from './browser-controls.tsx';
@@ -58,12 +59,19 @@ export function CreatorBrowserList() {
       </div>
       <OnlineFansButton />
       <BrowserControls />
-      <ul className={styles.rows}>
-        {rows.map((creator) => (
-          <CreatorRow key={creator.id} creator={creator} />
-        ))}
-        {rows.length === 0 && <li className={styles.empty}>{t('noVisibleCreatorsMatch')}</li>}
-      </ul>
+      {rows.length > 0 ? (
+        <VirtualGrid
+          className={styles.rows}
+          items={rows}
+          keyOf={({ id }) => id}
+          label={t('creators')}
+          rowHeight={48}
+        >
+          {(creator, tabIndex) => <CreatorRow creator={creator} tabIndex={tabIndex} />}
+        </VirtualGrid>
+      ) : (
+        <p className={`${styles.rows} ${styles.empty}`}>{t('noVisibleCreatorsMatch')}</p>
+      )}
       {isOwner(agency) && (
         <button type="button" className={styles.add} onClick={() => navigation.show('creators')}>
           <IconPlus size={15} aria-hidden="true" />

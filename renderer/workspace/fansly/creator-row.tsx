@@ -7,8 +7,13 @@ import { useAppWindow } from '../../shell/window-context.tsx';
 import styles from './creator-browser-list.module.css';
 import { useFront, usePage } from './use-desk.ts';
 
+interface CreatorRowProps {
+  creator: CreatorWithStats;
+  tabIndex: 0 | -1;
+}
+
 /** It follows its own page alone: what forty others report leaves it as it is. */
-export const CreatorRow = memo(function CreatorRow({ creator }: { creator: CreatorWithStats }) {
+export const CreatorRow = memo(function CreatorRow({ creator, tabIndex }: CreatorRowProps) {
   const { t } = useTexts();
   const { navigation } = useAppWindow();
   const { id, avatar_url: avatar } = creator;
@@ -24,26 +29,21 @@ export const CreatorRow = memo(function CreatorRow({ creator }: { creator: Creat
       ? t('noUnreadMessagesDetected')
       : `${unread} ${t(unread === 1 ? 'unreadMessage' : 'unreadMessages')}`;
   return (
-    <li>
-      <button
-        type="button"
-        className={styles.row}
-        aria-label={`${name || t('creator')} · ${news}`}
-        aria-current={isInFront}
-        title={name}
-        onClick={() => navigation.openFansly(id)}
-      >
-        {avatar ? (
-          <img src={avatar} alt="" referrerPolicy="no-referrer" />
-        ) : (
-          <Initial text={name} size={32} />
-        )}
-        <span className={styles.who}>
-          <b>{name}</b>
-          <small>{status}</small>
-        </span>
-        <CountBadge count={unread} />
-      </button>
-    </li>
+    <button
+      type="button"
+      className={styles.row}
+      tabIndex={tabIndex}
+      aria-label={`${name || t('creator')} · ${news}`}
+      aria-current={isInFront}
+      title={name}
+      onClick={() => navigation.openFansly(id)}
+    >
+      {avatar ? <img src={avatar} alt="" referrerPolicy="no-referrer" /> : <Initial text={name} size={32} />}
+      <span className={styles.who}>
+        <b>{name}</b>
+        <small>{status}</small>
+      </span>
+      <CountBadge count={unread} />
+    </button>
   );
 });

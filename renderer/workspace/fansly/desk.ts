@@ -18,7 +18,8 @@ export interface DeskState {
   /** The section last chosen in the menu. */
   lastSection: string;
   onlineFansOpen: boolean;
-  historyCollapsed: boolean;
+  /** Each width of the window has a choice of its own. */
+  historyCollapsed: { wide: boolean; narrow: boolean };
   /** At most one of them is open. */
   chatTool: 'scripts' | 'emojis' | null;
   scriptSearch: string;
@@ -53,7 +54,7 @@ export function createDesk(app: AppWindow, scripts: ScriptList): Desk {
     menuOpen: false,
     lastSection: 'home',
     onlineFansOpen: false,
-    historyCollapsed: false,
+    historyCollapsed: { wide: false, narrow: true },
     chatTool: null,
     scriptSearch: '',
     preview: null,

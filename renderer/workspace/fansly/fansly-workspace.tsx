@@ -1,4 +1,5 @@
 import { Button } from '@mantine/core';
+import { useMediaQuery } from '@mantine/hooks';
 import { lazy, Suspense, useEffect } from 'react';
 import { useStore } from 'zustand';
 import { useTexts } from '../../shell/texts/texts.tsx';
@@ -145,9 +146,16 @@ function OpenChatHistory() {
   const { chat } = useFront();
   const { features } = usePreferences();
   const shown = useStore(history.state);
-  const collapsed = useStore(state, ({ historyCollapsed }) => historyCollapsed);
+  // In a narrow or zoomed window the chat comes first.
+  const width = useMediaQuery('(width < 1080px)', false, { getInitialValueInEffect: false })
+    ? 'narrow'
+    : 'wide';
+  const collapsed = useStore(state, ({ historyCollapsed }) => historyCollapsed[width]);
   if (!features.fanEarningsPanel) return null;
-  const onToggle = () => state.setState({ historyCollapsed: !collapsed });
+  const onToggle = () =>
+    state.setState(({ historyCollapsed }) => ({
+      historyCollapsed: { ...historyCollapsed, [width]: !collapsed },
+    }));
   // The column stays without a chat too: opening one must not change the page's width under the pointer.
   if (!chat) return <NoChatPanel collapsed={collapsed} onToggle={onToggle} />;
   return <FanCommercePanel chat={chat} history={shown} collapsed={collapsed} onToggle={onToggle} />;

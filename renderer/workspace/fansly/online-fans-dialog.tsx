@@ -8,7 +8,7 @@ import { useDesk, useFront } from './use-desk.ts';
 
 /** Who is online on the page in front. */
 export function OnlineFansDialog() {
-  const { t } = useTexts();
+  const { t, say } = useTexts();
   const { state, pages } = useDesk();
   const { creatorId } = useFront();
   const page = useStore(pages.states, (states) => states[creatorId]);
@@ -16,9 +16,11 @@ export function OnlineFansDialog() {
   return (
     <DesktopModal
       title={`${t('onlineFans')} (${onlineCount})`}
+      label={t('onlineFans')}
+      subtitle={pageStatusLine(page)}
+      closeLabel={say('Close online fans', 'Stäng onlineföljare')}
       onClose={() => state.setState({ onlineFansOpen: false })}
     >
-      <p className={styles.status}>{pageStatusLine(page)}</p>
       {onlineFans.length > 0 ? (
         <ul className={styles.fans}>
           {onlineFans.map(({ name }, index) => (

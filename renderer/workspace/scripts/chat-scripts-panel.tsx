@@ -85,6 +85,11 @@ export function ChatScriptsPanel({ scripts, query, setQuery, onPick, onMore }: P
           leftSection={<IconSearch size={14} />}
           value={query}
           onChange={({ currentTarget }) => setQuery(currentTarget.value)}
+          // What is typed next replaces the search that was left.
+          onFocus={({ currentTarget }) => currentTarget.select()}
+          onKeyDown={({ key, nativeEvent }) => {
+            if (key === 'Enter' && !nativeEvent.isComposing && found.length === 1) onPick(found[0]!);
+          }}
         />
         <button type="button" onClick={onMore}>
           {t('scriptMoreScripts')}

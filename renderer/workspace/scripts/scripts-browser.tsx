@@ -1,8 +1,11 @@
 import { Button, TextInput } from '@mantine/core';
 import { useMemo, useState } from 'react';
 import type { ScriptRow } from '../../../shared/scripts.ts';
+import type { ResourceState } from '../../shell/data/resource.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { IconChevronLeft, IconChevronRight, IconPlus } from '../../shell/ui/icons.ts';
+import { LoadFailure } from '../../shell/ui/load-failure.tsx';
+import { ScreenLoading } from '../../shell/ui/screen-loading.tsx';
 import { TabBar } from '../../shell/ui/tab-bar.tsx';
 import { filterScripts, scriptCategories, scriptCategoryLabel } from './script-filter.ts';
 import styles from './scripts-browser.module.css';
@@ -11,23 +14,29 @@ import { ScriptsTable } from './scripts-table.tsx';
 const rowsPerPage = 20;
 
 interface ScriptsBrowserProps {
+  /** Whose scripts they are. Another's begin at their first page, under the same search. */
+  scope: string;
   scripts: readonly ScriptRow[];
+  status: ResourceState<unknown>['status'];
+  onRetry: () => Promise<void>;
   onAdd: () => void;
   onEdit: (script: ScriptRow) => void;
   onDelete: (script: ScriptRow) => void;
 }
 
 /** Narrows the scripts down by category and text, and shows them page by page. */
-export function ScriptsBrowser({ scripts, onAdd, onEdit, onDelete }: ScriptsBrowserProps) {
+export function ScriptsBrowser(props: ScriptsBrowserProps) {
+  const { scope, scripts, status, onRetry, onAdd, onEdit, onDelete } = props;
   const { language, t, say } = useTexts();
   const [tab, setTab] = useState<string>('All');
   const [typed, setTyped] = useState('');
   const [query, setQuery] = useState('');
-  const [wantedPage, setPage] = useState(1);
+  const [wanted, setWanted] = useState({ scope, page: 1 });
+  const setPage = (page: number) => setWanted({ scope, page });
   const found = useMemo(() => filterScripts(scripts, tab, query), [scripts, tab, query]);
   const pages = Math.max(1, Math.ceil(found.length / rowsPerPage));
   // A deleted script may have taken the last page along.
-  const page = Math.min(wantedPage, pages);
+  const page = wanted.scope === scope ? Math.min(wanted.page, pages) : 1;
   const shown = found.slice((page - 1) * rowsPerPage, page * rowsPerPage);
 
   const filter = (text: string) => {
@@ -78,7 +87,11 @@ export function ScriptsBrowser({ scripts, onAdd, onEdit, onDelete }: ScriptsBrow
           {t('scriptFilter')}
         </Button>
       </form>
-      {shown.length > 0 ? (
+      {status === 'loading' ? (
+        <ScreenLoading />
+      ) : status === 'failed' ? (
+        <LoadFailure onRetry={onRetry}>{t('scriptLoadFailed')}</LoadFailure>
+      ) : shown.length > 0 ? (
         <ScriptsTable scripts={shown} onEdit={onEdit} onDelete={onDelete} />
       ) : (
         <div className={styles.empty}>

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
 import { AppSurroundings } from '../../shell/app-root.tsx';
 import { createAppWindow } from '../../shell/app-window.ts';
@@ -33,7 +33,7 @@ async function openScripts(count: number) {
     </AppSurroundings>,
   );
   await screen.findByText(count ? 'Script 1' : 'No scripts yet');
-  return { ...world, scripts };
+  return { ...world, app, scripts };
 }
 const onTestEnd: (() => void)[] = [];
 afterEach(() => onTestEnd.splice(0).forEach((stop) => stop()));
@@ -57,6 +57,20 @@ test('scripts are shown by the page; typing alone filters nothing, and a tab beg
   screen.getByText('Script 7');
   press('Reset');
   expect(rowCount()).toBe(20);
+});
+
+test('another creator keeps the search and the category, and begins at the first page', async () => {
+  const { app, routes } = await openScripts(41);
+  routes['GET /api/scripts?creatorId=7'] = { body: Array.from({ length: 30 }, (_, id) => stored(id + 100)) };
+  press('Free');
+  fireEvent.change(screen.getByRole('textbox', { name: 'Search' }), { target: { value: 'script' } });
+  press('Filter');
+  press('Next page');
+  act(() => app.navigation.selectCreator(7));
+  await screen.findByText('Script 100');
+  expect(rowCount()).toBe(20);
+  expect(screen.getByRole('button', { name: 'Free' }).getAttribute('aria-pressed')).toBe('true');
+  expect(screen.getByRole<HTMLInputElement>('textbox', { name: 'Search' }).value).toBe('script');
 });
 
 test('a script that was stored is not stored twice, though the list could not be read', async () => {

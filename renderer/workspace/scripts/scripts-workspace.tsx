@@ -5,10 +5,8 @@ import type { ScriptRow } from '../../../shared/scripts.ts';
 import { act } from '../../shell/data/service.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { IconPlus } from '../../shell/ui/icons.ts';
-import { LoadFailure } from '../../shell/ui/load-failure.tsx';
 import { Question } from '../../shell/ui/modal.tsx';
 import { DesktopPage } from '../../shell/ui/page.tsx';
-import { ScreenLoading } from '../../shell/ui/screen-loading.tsx';
 import { useAppWindow, useCreators } from '../../shell/window-context.tsx';
 import { CreatorRail } from './creator-rail.tsx';
 import { ScriptEditorModal } from './script-editor.tsx';
@@ -67,21 +65,15 @@ export default function ScriptsWorkspace({ scripts }: { scripts: ScriptList }) {
           onReload={() => scripts.reload()}
         />
         <div className={styles.list}>
-          {status === 'loading' && <ScreenLoading />}
-          {status === 'failed' && (
-            <LoadFailure onRetry={() => scripts.reload().catch(() => undefined)}>
-              {t('scriptLoadFailed')}
-            </LoadFailure>
-          )}
-          {status === 'ready' && (
-            <ScriptsBrowser
-              key={scope}
-              scripts={value}
-              onAdd={() => edit(null)}
-              onEdit={edit}
-              onDelete={setLeaving}
-            />
-          )}
+          <ScriptsBrowser
+            scope={scope}
+            scripts={value}
+            status={status}
+            onRetry={() => scripts.reload().catch(() => undefined)}
+            onAdd={() => edit(null)}
+            onEdit={edit}
+            onDelete={setLeaving}
+          />
         </div>
       </div>
       {editing && (
