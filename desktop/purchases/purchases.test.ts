@@ -205,13 +205,15 @@ it('tells with the next try what was learned of a sale since the last one', asyn
 });
 
 it('tells how creators are watched only of those whom the window’s user may see, who can test the alerts', async () => {
-  const { window, alerts, health, clock } = await startWatch({ creators: [ada, { ...ada, id: 8, handle: 'bea' }] });
+  const { window, alerts, health, clock } = await startWatch({
+    creators: [ada, { ...ada, id: 8, handle: 'bea' }],
+  });
   window.sends('sync:authenticated');
   await clock.pass(40_000);
   expect((await health()).liveMonitors.map(({ creatorId }) => creatorId)).toEqual([7, 8]);
   window.onRun = (script) => (script.includes('/7/shown') ? 204 : 403);
   expect(await health()).toMatchObject({ monitoredCreators: 1, liveMonitors: [{ creatorId: 7 }] });
-  const { creatorId: _, ...test } = toast();
+  const test = { ...toast(), creatorId: undefined };
   window.sends('dovra:purchase-detected', test);
   await clock.pass(1_000);
   expect(alerts()).toHaveLength(1);
