@@ -16,6 +16,7 @@ export const accountScreens: CreateScreenGroup = () => ({
       label: ['Settings', 'Inställningar'],
       Icon: IconSettings,
       Screen: lazyScreen(() => import('./settings/settings-workspace.tsx')),
+      isPersonal: true,
     },
   ],
   examples: async () => (await import('./examples.ts')).accountExamples,

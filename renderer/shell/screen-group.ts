@@ -50,6 +50,8 @@ export interface View {
   ownersOnly?: boolean;
   /** Locked until the workspace has a creator. */
   needsCreator?: boolean;
+  /** About the user's own account: of use to a manager without a creator, who reads elsewhere what is missing. */
+  isPersonal?: boolean;
   /**
    * The screen is there from the sign-in to the sign-out. While another view shows, it keeps a size out of sight, so
    * that pages embedded in it are never loaded again. It decides itself when it has nothing to show.

@@ -185,7 +185,9 @@ export function createInvitationRoutes(deps: {
   /** The sign-in has taken the invitation up already, if there was one. */
   function answerTakenUp(request: Request, response: Response, address: string): void {
     const { auth } = request;
-    if (!auth || auth.user.email !== address) return refuseUntilSignedIn();
+    if (!auth || auth.user.email !== address) {
+      return refuseUntilSignedIn('Sign in with this email address to accept the invitation.');
+    }
     if (!deps.scope.assignedCreatorIds(auth)?.length) refuse(400, 'Invite link is invalid or expired');
     response.json({
       authenticated: true,
@@ -290,12 +292,9 @@ export function createInvitationRoutes(deps: {
   }
 }
 
-const refuseUntilSignedIn = (): never =>
-  refuse(
-    409,
-    'This email already has a Dovra account. Sign in to that account before accepting the invitation.',
-    { code: 'existing_account_login_required' },
-  );
+const refuseUntilSignedIn = (
+  sentence = 'This email already has a Dovra account. Sign in to that account before accepting the invitation.',
+): never => refuse(409, sentence, { code: 'existing_account_login_required' });
 
 /** The agency's creators without the placeholder, which stands for "creator unknown". */
 const realCreatorIds = (db: Reader, agencyId: number): Set<number> =>

@@ -1,6 +1,6 @@
 import { Button, TextInput } from '@mantine/core';
 import { IconPlus, IconSearch } from '../../shell/ui/icons.ts';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { TeamItem } from '../../../shared/accounts.ts';
 import { useStore } from 'zustand';
 import { messageOf } from '../../shell/data/service.ts';
@@ -34,6 +34,9 @@ export default function EmployeesWorkspace() {
   const [inviting, setInviting] = useState(false);
   const [sending, setSending] = useState(false);
   const [leaving, setLeaving] = useState<TeamItem | null>(null);
+
+  // On their own machines people take up invitations at any time.
+  useEffect(() => void workspace.refreshEmployees().catch(() => undefined), [workspace]);
 
   const fail = (error: unknown, fallback: string) =>
     setNotice((shown) => ({ ...shown, error: messageOf(error, fallback) }));

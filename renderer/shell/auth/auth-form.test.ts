@@ -99,6 +99,30 @@ test('a sign-in asks for the code first and complains only about a wrong one', a
   expect(arrived).toEqual([{ authenticated: true }]);
 });
 
+test('an invitation that had to wait for the sign-in is taken up after it', async () => {
+  const accept = 'POST /api/invitations/accept';
+  const { form, state, world, arrived } = openForm('invite=abc', {
+    [accept]: { status: 409, body: { code: 'existing_account_login_required', error: 'Sign in first' } },
+    'POST /api/auth/login': { body: { agency: 'own' } },
+  });
+  form.change('email', 'Eve@example.com');
+  form.change('password', long);
+  form.change('confirmPassword', long);
+  await form.submit();
+  expect(state().error).toBe('Sign in first');
+  form.switchMode('login');
+  await form.submit();
+  expect(world.requests.at(-1)?.body).toMatchObject({ token: 'abc', email: 'Eve@example.com' });
+  // What became of it in the meantime keeps nobody out.
+  expect(arrived).toEqual([{ agency: 'own' }]);
+  world.routes[accept] = { body: { agency: 'inviting' } };
+  await form.submit();
+  expect(arrived.at(-1)).toEqual({ agency: 'inviting' });
+  form.change('email', 'somebody.else@example.com');
+  await form.submit();
+  expect(arrived.at(-1)).toEqual({ agency: 'own' });
+});
+
 test('the service’s faults reach their fields', async () => {
   const { form, state, world } = openForm('resetToken=abc', {
     'POST /api/auth/password-reset/confirm': { status: 422, body: { error: 'Leaked', field: 'password' } },

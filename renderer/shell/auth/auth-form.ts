@@ -76,6 +76,18 @@ export function createAuthForm({ service, texts, query, onAuthenticated }: Depen
     codeNeeded: false,
   }));
   const { getState, setState } = state;
+  /** Somebody who has an account was told to sign in to it first. */
+  let postponed: AuthValues | undefined;
+
+  /** The session that the invitation opens, or the one that is open when it has nothing to offer any more. */
+  async function acceptPostponed(signedIn: AuthAnswer): Promise<AuthAnswer> {
+    const isTheirs = (email: string) =>
+      email.trim().toLowerCase() === getState().values.email.trim().toLowerCase();
+    if (!postponed || !isTheirs(postponed.email)) return signedIn;
+    const { path, body } = requestOf('invite', postponed, texts().language);
+    const response = await service.send(path, { method: 'POST', body }).catch(() => undefined);
+    return response?.ok ? parseAuthResponse(response) : signedIn;
+  }
 
   function switchMode(mode: AuthMode, kept: Partial<AuthValues> = {}) {
     const { values } = getState();
@@ -144,8 +156,11 @@ export function createAuthForm({ service, texts, query, onAuthenticated }: Depen
         const { path, body } = requestOf(mode, values, texts().language);
         const response = await service.send(path, { method: 'POST', body });
         const answer = await parseAuthResponse(response);
-        if (response.ok && signingIn.has(mode)) onAuthenticated(answer as unknown as AuthPayload);
-        else if (isStillHere()) (response.ok ? showSuccess : showFailure)(mode, answer);
+        if (answer.code === 'existing_account_login_required') postponed = values;
+        if (response.ok && signingIn.has(mode)) {
+          const payload = mode === 'login' ? await acceptPostponed(answer) : answer;
+          onAuthenticated(payload as unknown as AuthPayload);
+        } else if (isStillHere()) (response.ok ? showSuccess : showFailure)(mode, answer);
       } catch (error) {
         if (isStillHere()) setState({ error: messageOf(error, texts().t('couldNotAuthenticate')) });
       } finally {

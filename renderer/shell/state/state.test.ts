@@ -54,6 +54,7 @@ test.each([
   ['only paused creators', [creator('inactive')], true, 'employees', 'settings'],
   ['a working creator', [creator('active')], true, 'employees', 'employees'],
   ['a working creator, as a manager', [creator('active')], false, undefined, 'fansly'],
+  ['no creator, as a manager', [], false, undefined, 'fansly'],
 ])('with %s the employees page is locked or opens as it should', (_name, creators, owner, entry, opened) => {
   const sets = creatorSets(creators);
   const found = railEntries(views, owner, { ...sets, status: 'ready' }).find(({ id }) => id === 'employees');

@@ -5,6 +5,8 @@ import type { View } from '../screen-group.ts';
 
 type Entry = Pick<View, 'id' | 'ownersOnly' | 'needsCreator'>;
 
+// Only an owner can add the first creator. To a manager without one every view is open, and says who can help.
+
 /** The rail's entries for this user, and which of them wait for the first creator. Nothing is locked on a guess. */
 export function railEntries<View extends Entry>(
   views: readonly View[],
@@ -15,7 +17,7 @@ export function railEntries<View extends Entry>(
     .filter((view) => owner || !view.ownersOnly)
     .map((view) => ({
       ...view,
-      locked: Boolean(view.needsCreator) && status === 'ready' && kept.length === 0,
+      locked: owner && Boolean(view.needsCreator) && status === 'ready' && kept.length === 0,
     }));
 }
 
@@ -30,7 +32,7 @@ export function openView<View extends Entry>(
   { working }: Pick<CreatorSets, 'working'>,
 ): View | undefined {
   const opens = views.filter(
-    (view) => (owner || !view.ownersOnly) && (!view.needsCreator || working.length > 0),
+    (view) => (owner || !view.ownersOnly) && (!owner || !view.needsCreator || working.length > 0),
   );
   return opens.find(({ id }) => id === wanted) ?? opens[0];
 }

@@ -5,6 +5,7 @@ import { isOwner } from '../state/session.ts';
 import { useAppWindow, useAuth, useCreators } from '../window-context.tsx';
 import { openView } from './access.ts';
 import styles from './desktop-shell-view.module.css';
+import { NoCreator } from './no-creator.tsx';
 import { NoticeLine } from './notice-line.tsx';
 import { Rail } from './rail.tsx';
 import { NoticePlace } from '../ui/passing-notice.tsx';
@@ -29,6 +30,8 @@ export default function DesktopShellView({ groups }: { groups: readonly ScreenGr
   // What shows stays until the next screen is loaded. There is no fallback between them: React would hold the screen
   // behind one up for a third of a second, at every start.
   const shown = useDeferredValue(current);
+  const isIdle = !isOwner(agency) && creators.status === 'ready' && !creators.working.length;
+  const lacksCreator = isIdle && !shown?.isPersonal;
   return (
     <NoticePlace value={noticePlace}>
       <div className={styles.shell}>
@@ -38,14 +41,15 @@ export default function DesktopShellView({ groups }: { groups: readonly ScreenGr
           {views
             .filter(({ staysMounted }) => staysMounted)
             .map(({ id, Screen }) => (
-              <div key={id} className={styles.lasting} inert={shown?.id !== id}>
+              <div key={id} className={styles.lasting} inert={shown?.id !== id || lacksCreator}>
                 <Suspense>
                   <Screen />
                 </Suspense>
               </div>
             ))}
           {!shown && <ScreenLoading />}
-          {shown && !shown.staysMounted && <shown.Screen key={shown.id} />}
+          {shown && lacksCreator && <NoCreator view={shown} />}
+          {shown && !lacksCreator && !shown.staysMounted && <shown.Screen key={shown.id} />}
         </main>
         {creators.status === 'ready' && (
           <WelcomeTour view={current?.id} firstCreatorRequired={creators.kept.length === 0} />
