@@ -14,6 +14,7 @@ import { createPageExchange, type PageExchange } from './fansly/exchange.ts';
 import { answerFanEarnings } from './fansly/fan-earnings.ts';
 import { createFindFanslyPage, type FindFanslyPage } from './fansly/find-page.ts';
 import { answerNativeClicks } from './fansly/native-click.ts';
+import { tellPagesOfOwnMessages } from './fansly/own-messages.ts';
 import { createPageChannels, type PageChannels } from './fansly/page-channels.ts';
 import { createPageWork } from './fansly/page-work.ts';
 import type { HiddenViews } from './browser-view-lifecycle.ts';
@@ -84,6 +85,7 @@ export function answerPageOperations(options: OperationOptions): PageOperations 
     triggerBackgroundSync: sync.triggerBackgroundSync,
     clock,
   });
+  tellPagesOfOwnMessages(platform, options.site);
   answerStaging(channels, { ...options, findFanslyPage, doPageWork });
   answerVaultRequests(channels, { ...options, exchange, log: (message) => log('vault', message) });
   answerAgentRequests(channels, {

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
+import type { OwnMessage } from '../shared/fansly/page-channels.ts';
 import { createChatIdentities } from './chat/identities.ts';
 import { createSending } from './sending.ts';
 import { fanslyApi } from './testing/fansly-api.ts';
@@ -15,10 +16,18 @@ function openChat() {
     `/messages/${chat.groupId}`,
   );
   const pressed: string[] = [];
+  /** What the shell tells the page of its own messages. */
+  let tell: (message: OwnMessage) => void = () => undefined;
+  /** How Fansly answers them; nothing for no answer. */
+  const answers: { next: OwnMessage['answer'] | null }[] = [];
   document.querySelector('button')!.addEventListener('click', () => {
     const field = document.querySelector('textarea')!;
-    pressed.push(field.value);
-    field.value = '';
+    const message = { id: pressed.push(field.value), groupId: chat.groupId, content: field.value };
+    const accepted = { status: 200, payload: { success: true, response: { id: `sent-${message.id}` } } };
+    const answer = answers.length ? answers.shift()!.next : accepted;
+    tell(message);
+    if (answer) tell({ ...message, answer });
+    if (answer === accepted) field.value = '';
   });
   /** A page after a load, with nothing left but its storage. */
   const load = () => {
@@ -35,7 +44,10 @@ function openChat() {
           data: null,
           send() {},
           request: async () => ({ ok: false }),
-          on: () => () => undefined,
+          on(channel, listener) {
+            if (channel === 'dovra-own-message') tell = listener;
+            return () => undefined;
+          },
           sendToEmbedder() {},
         },
       },
@@ -67,7 +79,7 @@ function openChat() {
     mediaItems: media,
   });
   const reply = { groupId: chat.groupId, platformFanId: sam.id, text: 'Hi Sam', action: 'reply' };
-  return { ...fansly, document, load, pressed, medium, script, offer, reply };
+  return { ...fansly, document, load, pressed, answers, medium, script, offer, reply };
 }
 
 const prices = ({ ada, chat }: ReturnType<typeof openChat>) =>

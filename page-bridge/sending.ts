@@ -10,6 +10,7 @@ import { createAttachmentBuilder } from './delivery/attachments.ts';
 import { createDeliveryChecks } from './delivery/checks.ts';
 import { createFanslyRequests } from './delivery/fansly-requests.ts';
 import { createOndiSend } from './delivery/ondi-send.ts';
+import { createOwnMessages } from './delivery/own-messages.ts';
 import { createPricedMedia } from './delivery/priced-media.ts';
 import { createSendLock } from './delivery/send-lock.ts';
 import { createSessionProbe } from './delivery/session.ts';
@@ -40,6 +41,7 @@ export function createSending(
     requests,
     resolveMediaLookup,
     lock: createSendLock(context),
+    ownMessages: createOwnMessages(context),
     checks: createDeliveryChecks({ ...context, requests }),
     findSessionProblem: createSessionProbe({ ...context, gateway }),
     buildApiAttachments: createAttachmentBuilder({ requests, resolveMediaLookup }),

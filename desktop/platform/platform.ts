@@ -216,6 +216,8 @@ export interface NetworkObserver {
   /** Text bodies above this size are left out, and so are longer socket messages. */
   maxBytes: number;
   response(response: ObservedResponse, body: string): void;
+  /** The page posts something. What this answers hears how that ended. */
+  posted?(request: PostedRequest): ((answer: PostAnswer) => void) | undefined;
   socketOpened?(socket: ObservedSocket): void;
   /** A text message from the server, on a socket that was seen opening. */
   socketMessage?(socket: ObservedSocket, text: string): void;
@@ -232,6 +234,18 @@ export interface ObservedResponse {
   contentType: string;
   /** What the page asked for it as, such as `XHR`, `Fetch` or `Document`. */
   resourceType: string;
+}
+
+export interface PostedRequest {
+  url: string;
+  body: string;
+}
+
+export interface PostAnswer {
+  /** 0 when no answer came. */
+  status: number;
+  /** Empty when it couldn't be read. */
+  body: string;
 }
 
 export interface ObservedSocket {

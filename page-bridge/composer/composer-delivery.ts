@@ -1,6 +1,7 @@
 /** Sends a message through Fansly's own composer, as a person would, and proves that it arrived. */
 import type { PageContext } from '../context.ts';
-import type { DeliveryChecks, SentMessage } from '../delivery/checks.ts';
+import type { SentMessage } from '../delivery/checks.ts';
+import type { OwnProof } from '../delivery/own-proof.ts';
 import type { SendAttempt } from '../delivery/send-lock.ts';
 import type { ResolveMediaLookup } from '../vault/media-lookup.ts';
 import type { RequestOptions } from '../gateway/gateway.ts';
@@ -9,23 +10,22 @@ import { attachVaultMediaItems, type VaultAttachResult } from './attach-media.ts
 import { withStageTimeout } from './budget.ts';
 import type { Hands } from './hands.ts';
 import { clearLeftovers } from './leftovers.ts';
-import { clickComposerSendButton, fillComposerText } from './message.ts';
 import { setRequirePurchasePrice } from './price.ts';
 import { STAGING_PRIORITY, type StageRequest } from './request.ts';
 import { failed, StageStop, type StageResult, type StageStep } from './result.ts';
+import { sendText, type SendTextNeeds } from './send-text.ts';
 import { attachedMedia, requireNoMoreMedia } from './thumbnails.ts';
 
-export interface ComposerNeeds extends Pick<PageContext, 'clock' | 'document'> {
+export interface ComposerNeeds extends SendTextNeeds, Pick<PageContext, 'document'> {
   /** Hands that stop when the signal says so. */
   handsUntil: (signal: AbortSignal) => Hands;
-  checks: Pick<DeliveryChecks, 'verifySentMessageDelivery'>;
   resolveMediaLookup: ResolveMediaLookup;
   syncVaultLibraryNow: () => Promise<unknown>;
   readMessageIds: (groupId: string, options: RequestOptions) => Promise<string[] | undefined>;
   fetchMessagingPartnerAccountId: (groupId: string, options: RequestOptions) => Promise<string>;
 }
 
-const BUDGETS_MS = { paid: 30_000, preview: 18_000, price: 5_000, message: 5_000, clearing: 5_000 };
+const BUDGETS_MS = { reading: 10_000, paid: 30_000, preview: 18_000, price: 5_000, clearing: 5_000 };
 
 const options = { priority: STAGING_PRIORITY };
 
@@ -40,37 +40,45 @@ export async function sendViaFanslyComposerDom(
   const within = <Result>(limitMs: number, fallback: Result, work: (hands: Hands) => Promise<Result>) =>
     withStageTimeout(clock, limitMs, (signal) => work(handsUntil(signal)), fallback);
 
-  const earlierIds = needs.readMessageIds(groupId, options);
-  const fanAccountId = needs.fetchMessagingPartnerAccountId(groupId, options);
   const hasMedia = paidMedia.length + previewMedia.length > 0;
 
   /** In another chat nothing is touched. */
   const clearMessage = () => within(BUDGETS_MS.clearing, undefined, clearLeftovers).catch(() => undefined);
 
+  // All that is needed is read first: media and text must not stand in the composer for anybody else to send.
+  const sent = await within(BUDGETS_MS.reading, unread(), (hands) => hands.waitFor(read()));
+  const meanwhile = needs.ownMessages.watch(groupId, '');
   try {
     const paid = await attach('paid', paidMedia);
     // Fansly offers a preview only for media that have a price.
     await setPrice(paid);
     await attach('preview', previewMedia);
-    await fillText();
-    const sent: SentMessage = {
-      groupId,
-      messageId: '',
-      content: text,
-      // However many media go along, they arrive as one bundle, and a preview as part of its medium.
-      expectedAttachmentCount: hasMedia ? 1 : 0,
-      priceCents,
-      ...(await findFiles()),
-      earlierIds: await earlierIds,
-      fanAccountId: await fanAccountId,
-    };
-    await pressSend(sent);
-    return await confirm(sent);
+    return await send();
   } catch (error) {
     if (attempt.state() !== 'unsent') throw error;
     await clearMessage();
     if (!(error instanceof StageStop)) throw error;
-    return failed(error.message, steps);
+    // The media may have gone with it.
+    const other = meanwhile.seen();
+    if (!other) return failed(error.message, steps);
+    attempt.note({ state: 'leaving', sent: { ...sent, content: other.content } });
+    return { ...failed('message_delivery_unverified', steps), sent: true };
+  } finally {
+    meanwhile.end();
+  }
+
+  function unread(): SentMessage {
+    // However many media go along, they arrive as one bundle, and a preview as part of its medium.
+    return { groupId, messageId: '', content: text, expectedAttachmentCount: hasMedia ? 1 : 0, priceCents };
+  }
+
+  async function read(): Promise<SentMessage> {
+    const [earlierIds, fanAccountId, files] = await Promise.all([
+      needs.readMessageIds(groupId, options),
+      needs.fetchMessagingPartnerAccountId(groupId, options),
+      findFiles(),
+    ]);
+    return { ...unread(), earlierIds, fanAccountId, ...files };
   }
 
   async function attach(mode: 'paid' | 'preview', media: readonly MediaReference[]) {
@@ -102,13 +110,6 @@ export async function sendViaFanslyComposerDom(
     if (!ok) throw new StageStop('price_not_set');
   }
 
-  async function fillText() {
-    // Without a text too: whatever the composer still holds would go along.
-    const ok = await within(BUDGETS_MS.message, false, async (hands) => fillComposerText(hands, text));
-    steps.push({ step: 'fill_text', ok, viaDom: true });
-    if (!ok) throw new StageStop('text_not_filled');
-  }
-
   async function findFiles(): Promise<Pick<SentMessage, 'files' | 'previewFiles'>> {
     const media = [...paidMedia, ...previewMedia];
     const lookups = await Promise.all(media.map((item) => needs.resolveMediaLookup(item, options)));
@@ -117,30 +118,33 @@ export async function sendViaFanslyComposerDom(
     return { files: files.slice(0, paidMedia.length), previewFiles: files.slice(paidMedia.length) };
   }
 
-  async function pressSend(sent: SentMessage) {
+  async function send(): Promise<StageResult> {
     const ours = attachedMedia(document).length;
-    const ok = await within(BUDGETS_MS.message, false, (hands) =>
-      clickComposerSendButton(hands, () => {
+    const outcome = await sendText(needs, {
+      hands: handsUntil(new AbortController().signal),
+      sent,
+      attempt,
+      beforeClick() {
         requireNoMoreMedia(document, ours);
-        attempt.note({ state: 'leaving', sent });
-      }),
-    );
-    steps.push({ step: 'send_message', ok, viaDom: true });
-    if (!ok) throw new StageStop('send_button_not_found');
+        if (meanwhile.seen()) throw new StageStop('message_delivery_unverified');
+      },
+      // Words that lack their media are no message.
+      isWhole: !hasMedia,
+    });
+    steps.push({ step: 'fill_text', ok: outcome !== 'text_not_filled', viaDom: true });
+    if (outcome === 'text_not_filled') throw new StageStop(outcome);
+    steps.push({ step: 'send_message', ok: typeof outcome === 'object', viaDom: true });
+    if (typeof outcome === 'string') throw new StageStop(outcome);
+    return resultOf(outcome);
   }
 
-  async function confirm(sent: SentMessage): Promise<StageResult> {
-    const delivery = await needs.checks.verifySentMessageDelivery(sent, options);
-    if (delivery.ok) {
-      attempt.note({ state: 'confirmed', sent: { ...sent, messageId: delivery.messageId ?? '' } });
-    } else {
-      // A message that Fansly refused still stands in the composer.
-      await clearMessage();
-    }
+  async function resultOf(delivery: OwnProof): Promise<StageResult> {
+    // What Fansly refused still hangs in the composer.
+    if (!delivery.ok) await clearMessage();
     return {
       ok: delivery.ok,
       staged: delivery.ok,
-      sent: true,
+      sent: !delivery.refused,
       reason: delivery.ok ? '' : (delivery.reason ?? 'message_delivery_unverified'),
       steps,
       textFilled: true,

@@ -3,17 +3,26 @@ import { composerRect, findComposer } from './finder.ts';
 import type { Hands } from './hands.ts';
 import { buttonLabel, controlsIn, GIVES, sameText, SENDS } from './nodes.ts';
 
+/** What stands in the composer. Null without one. */
+export function composerText(document: Document): string | null {
+  const composer = findComposer(document);
+  if (!composer) return null;
+  if (isContentEditable(composer)) return composer.innerText;
+  return 'value' in composer ? (composer.value as string) : null;
+}
+
 /** Replaces what the composer holds. True when the page then shows exactly the text. */
 export function fillComposerText(hands: Hands, text: string): boolean {
   const composer = findComposer(hands.document);
   if (!composer) return false;
-  if (isContentEditable(composer)) {
-    hands.rewrite(composer, text);
-    return sameText(composer.innerText, text);
-  }
-  if (!('value' in composer)) return false;
-  hands.setControlledInputValue(composer, text);
-  return sameText(composer.value as string, text);
+  if (isContentEditable(composer)) hands.rewrite(composer, text);
+  else if ('value' in composer) hands.setControlledInputValue(composer, text);
+  return holdsText(hands.document, text);
+}
+
+function holdsText(document: Document, text: string): boolean {
+  const held = composerText(document);
+  return held !== null && sameText(held, text);
 }
 
 const isContentEditable = (node: HTMLElement) =>
@@ -40,8 +49,26 @@ function isSendButton(node: HTMLElement) {
   );
 }
 
-/** Waits a moment for the page to have noticed the text. */
-export async function clickComposerSendButton(hands: Hands, beforeClick: () => void): Promise<boolean> {
-  if (!(await hands.see(() => findComposerSendButton(hands.document) !== null, 900))) return false;
-  return hands.forceClick(findComposerSendButton(hands.document), beforeClick);
+const NOTICING_MS = 900;
+const LOOK_MS = 30;
+
+/**
+ * Text and Send in one go, so that nobody's letters get in between. While the page still has to notice the text, the
+ * user may have sent it themselves: it isn't written again then. `beforeClick` may still stop it.
+ */
+export async function sendComposerText(
+  hands: Hands,
+  text: string,
+  { hasLeft, beforeClick }: { hasLeft: () => boolean; beforeClick: () => void },
+): Promise<'pressed' | 'left' | 'text_not_filled' | 'send_button_not_found'> {
+  const { document } = hands;
+  if (!fillComposerText(hands, text)) return 'text_not_filled';
+  for (let looks = NOTICING_MS / LOOK_MS; looks > 0; looks -= 1) {
+    if (hasLeft() || (text !== '' && composerText(document) === '')) return 'left';
+    if (!holdsText(document, text) && !fillComposerText(hands, text)) return 'text_not_filled';
+    const button = findComposerSendButton(document);
+    if (button) return hands.forceClick(button, beforeClick) ? 'pressed' : 'send_button_not_found';
+    await hands.pause(LOOK_MS);
+  }
+  return hasLeft() ? 'left' : 'send_button_not_found';
 }

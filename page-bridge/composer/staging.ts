@@ -4,7 +4,7 @@
  * another way, and no two of them ever overlap.
  */
 import type { PageContext } from '../context.ts';
-import type { DeliveryCheck, DeliveryChecks } from '../delivery/checks.ts';
+import type { DeliveryCheck, DeliveryChecks, SentMessage } from '../delivery/checks.ts';
 import { lookForEarlierSend } from '../delivery/earlier-send.ts';
 import type { SendAttempt, SendLock } from '../delivery/send-lock.ts';
 import type { JobFields } from '../relay.ts';
@@ -13,14 +13,15 @@ import { sendThroughApi, type ApiStagingNeeds } from './api-staging.ts';
 import { sendViaFanslyComposerDom, type ComposerNeeds } from './composer-delivery.ts';
 import { findComposer, focusComposerAtRect } from './finder.ts';
 import { createHands, type Hands } from './hands.ts';
-import { clickComposerSendButton, fillComposerText } from './message.ts';
+import { createDrafts } from './draft.ts';
 import { readStageRequest, STAGING_PRIORITY, type StageRequest } from './request.ts';
 import { failed, StageStop, type StageResult } from './result.ts';
+import { sendText, type SendTextNeeds } from './send-text.ts';
 import { createStagedChat, type StagedChat } from './staged-chat.ts';
 import { attachedMedia, requireNoMoreMedia } from './thumbnails.ts';
 
 interface StagingNeeds
-  extends Pick<PageContext, 'shell'>, ApiStagingNeeds, Omit<ComposerNeeds, 'handsUntil'> {
+  extends Pick<PageContext, 'shell'>, ApiStagingNeeds, Omit<ComposerNeeds, 'handsUntil' | 'drafts'> {
   lock: SendLock;
   checks: DeliveryChecks;
   resolveActiveGroupId: () => string;
@@ -31,6 +32,7 @@ const GOING_MS = 900;
 
 export function createStaging(needs: StagingNeeds): (fields: JobFields) => Promise<StageResult> {
   const { clock, document, shell, lock, checks } = needs;
+  const drafts = createDrafts();
 
   return ({ composerRect, ...fields }) => {
     const request = readStageRequest(fields);
@@ -102,8 +104,9 @@ export function createStaging(needs: StagingNeeds): (fields: JobFields) => Promi
     if (!(await hands.see(() => attachedMedia(document).length === 0, GOING_MS)))
       return failed('media_left_in_composer');
     if (isForApi) return sendThroughApi(needs, request, groupId, attempt);
-    if (request.isQuick) return sendText(hands, request.text, attempt);
-    return sendViaFanslyComposerDom({ ...needs, handsUntil }, request, groupId, attempt);
+    if (request.isQuick)
+      return sendWords({ ...needs, drafts }, hands, { groupId, content: request.text }, attempt);
+    return sendViaFanslyComposerDom({ ...needs, handsUntil, drafts }, request, groupId, attempt);
   }
 }
 
@@ -115,19 +118,37 @@ interface Staging {
   composerRect: unknown;
 }
 
-async function sendText(hands: Hands, text: string, attempt: SendAttempt): Promise<StageResult> {
-  const textFilled = text !== '' && fillComposerText(hands, text);
-  if (!textFilled) return failed('text_not_filled', [{ step: 'fill_text', ok: false }]);
-  const sent = await clickComposerSendButton(hands, () => {
-    requireNoMoreMedia(hands.document, 0);
-    attempt.note({ state: 'confirmed' });
+async function sendWords(
+  needs: SendTextNeeds,
+  hands: Hands,
+  message: Pick<SentMessage, 'groupId' | 'content'>,
+  attempt: SendAttempt,
+): Promise<StageResult> {
+  const notFilled = failed('text_not_filled', [{ step: 'fill_text', ok: false }]);
+  if (message.content === '') return notFilled;
+  const outcome = await sendText(needs, {
+    hands,
+    attempt,
+    sent: { ...message, messageId: '' },
+    beforeClick: () => requireNoMoreMedia(hands.document, 0),
+    isWhole: true,
   });
+  if (outcome === 'text_not_filled') return notFilled;
+  const isPressed = typeof outcome === 'object';
   const steps: StageResult['steps'] = [
     { step: 'fill_text', ok: true },
-    { step: 'send_message', ok: sent },
+    { step: 'send_message', ok: isPressed },
   ];
-  const reason = sent ? '' : 'send_button_not_found';
-  return { ...failed(reason, steps), ok: sent, staged: sent, textFilled, sent };
+  if (!isPressed) return { ...failed(outcome, steps), textFilled: true };
+  const { ok, reason = '' } = outcome;
+  return {
+    ...failed(ok ? '' : reason, steps),
+    ok,
+    staged: ok,
+    textFilled: true,
+    sent: !outcome.refused,
+    delivery: outcome,
+  };
 }
 
 /** An earlier staging of the same ended without proof, and its message is in the chat after all. */

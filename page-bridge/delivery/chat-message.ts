@@ -3,7 +3,7 @@ import { firstText, recordOf } from '../../shared/fansly/records.ts';
 import type { RequestOptions } from '../gateway/gateway.ts';
 import type { Attachment } from './attachments.ts';
 import type { SentMessage } from './checks.ts';
-import { messageAttachmentIds } from './fansly-answers.ts';
+import { fateOfPost, messageAttachmentIds } from './fansly-answers.ts';
 import type { FanslyRequests, PostResult } from './fansly-requests.ts';
 import type { SendAttempt } from './send-lock.ts';
 
@@ -55,12 +55,10 @@ export async function postFanslyChatMessage(
     return { ok: false, status: 0, payload: null, outcome: 'unknown', ...nothing };
   }
   if (!answer.ok) {
-    const { status, payload } = answer;
-    // A gateway's own page, or an answer that can't be read, tells nothing about the message behind it.
-    if (payload === null && (status < 400 || status > 500))
-      return { ...answer, outcome: 'unknown', ...nothing };
+    const fate = fateOfPost(answer.status, answer.payload);
+    if (fate === 'unknown') return { ...answer, outcome: 'unknown', ...nothing };
     // A server that failed may have kept the message, so it is looked for before the same goes out again.
-    attempt.note(status < 500 ? { state: 'unsent' } : { state: 'refused', sent });
+    attempt.note(fate === 'refused' ? { state: 'unsent' } : { state: 'refused', sent });
     return { ...answer, outcome: 'refused', ...nothing };
   }
   const message = recordOf(answer.payload?.response);

@@ -12,6 +12,7 @@ import {
   messageAttachmentIds,
   normalizedMessageContent,
   oneLine,
+  timeOf,
 } from './fansly-answers.ts';
 import type { ChatMessages, FanslyRequests } from './fansly-requests.ts';
 
@@ -47,6 +48,8 @@ export interface SentMessage {
   attachmentIds?: readonly string[];
   /** The messages that the chat held before. Without them an old one of the same text could pass for this one. */
   earlierIds?: readonly string[];
+  /** When it left, in case the chat wasn't read before. */
+  leftAt?: number;
   /** The fan's own words prove nothing. */
   fanAccountId?: string;
   knownPriceVerification?: PriceVerification | null;
@@ -86,6 +89,8 @@ const DELIVERY_ATTEMPTS = 8;
 export const LEAST_ATTEMPTS = 2;
 const DELIVERY_PAUSE_MS = 450;
 const BUNDLE_MESSAGE = 2;
+/** By how much Fansly's clock may be behind this machine's. */
+const CLOCKS_DIFFER_MS = 120_000;
 
 interface CheckNeeds {
   clock: PageContext['clock'];
@@ -142,7 +147,10 @@ export function createDeliveryChecks({ clock, requests }: CheckNeeds): DeliveryC
     const { groupId, messageId, expectedAttachmentCount = 0, priceCents = 0, knownPriceVerification } = sent;
     if (!groupId) return { ok: false, reason: 'no_group_id' };
     const isKnowable =
-      sent.messageId !== '' || Boolean(sent.attachmentIds?.length) || sent.earlierIds !== undefined;
+      sent.messageId !== '' ||
+      Boolean(sent.attachmentIds?.length) ||
+      sent.earlierIds !== undefined ||
+      sent.leftAt !== undefined;
     let absent = false;
     let wrongPrice: PriceVerification | undefined;
 
@@ -210,5 +218,6 @@ function isSentMessage(message: FanslyRecord, sent: SentMessage): boolean {
     const attached = messageAttachmentIds(message);
     return sent.attachmentIds.every((made) => attached.includes(made));
   }
-  return sent.earlierIds !== undefined && !sent.earlierIds.includes(id);
+  if (sent.earlierIds) return !sent.earlierIds.includes(id);
+  return sent.leftAt !== undefined && timeOf(message.createdAt) >= sent.leftAt - CLOCKS_DIFFER_MS;
 }

@@ -13,7 +13,7 @@ import { cleanIdentity, normalizeFanslyAccountId } from '../../shared/fansly/pro
 import type { AttachMediaViaFanslyApi } from './api-delivery.ts';
 import { postFanslyChatMessage } from './chat-message.ts';
 import type { DeliveryCheck, DeliveryChecks, SentMessage } from './checks.ts';
-import { messageAttachmentIds, normalizedMessageContent, oneLine } from './fansly-answers.ts';
+import { messageAttachmentIds, normalizedMessageContent, oneLine, refusal, timeOf } from './fansly-answers.ts';
 import type { ChatMessages, FanslyRequests } from './fansly-requests.ts';
 import { mayStillArrive, type SendAttempt, type SendLock } from './send-lock.ts';
 import type { FindSessionProblem } from './session.ts';
@@ -171,11 +171,6 @@ const failed = ({ action }: Action, reason: string): OndiSendResult => ({
   delivery: null,
 });
 
-function refusal(status: number): string {
-  if (status === 429) return 'fansly_rate_limited';
-  return status >= 400 && status < 500 ? `fansly_api_rejected_${status}` : 'api_post_failed';
-}
-
 /** The creator's own words of the last minutes. An offer without media was none. */
 function findSameMessage(
   { messages }: ChatMessages,
@@ -207,10 +202,4 @@ function hasGoneOn({ messages }: ChatMessages, { fanAccountId, answersFan, readM
     (answersFan && chat.at(-1)?.direction === 'outbound') ||
     unansweredMessages(chat, ({ time }) => time).some(({ id }) => !readMessages.includes(id))
   );
-}
-
-/** Fansly writes times in seconds or in milliseconds. */
-function timeOf(createdAt: unknown): number {
-  const time = Number(createdAt);
-  return time > 0 && time < 10_000_000_000 ? time * 1_000 : time;
 }

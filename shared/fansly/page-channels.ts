@@ -46,10 +46,21 @@ export interface PageJobAnswer {
   result: unknown;
 }
 
+/** A message that the page itself sends, seen on its way to Fansly and once more with Fansly's answer. */
+export interface OwnMessage {
+  /** The same both times. */
+  id: number;
+  groupId: string;
+  content: string;
+  /** `status` is 0 when none came, and `payload` null when it couldn't be read. */
+  answer?: { status: number; payload: Readonly<Record<string, unknown>> | null };
+}
+
 /** The shell tells a page. */
 export interface PagePushes {
   /** How the session's own pages sign their API requests, by lower-case name. */
   'dovra-fansly-api-headers': Readonly<Record<string, string>>;
+  'dovra-own-message': OwnMessage;
   /** Fansly has announced something that the shell could not read itself. */
   'dovra:purchase-probe': void;
   /** Nobody has told who paid for this. The page reports it again with the fan of its chat. */

@@ -30,6 +30,8 @@ export interface Look {
   purchaseHears: 'any' | 'users' | 'nobody';
   /** Whether the picker's tiles carry the media's ids. */
   tileIds: boolean;
+  /** When the message field is emptied: once Fansly took the message, or already at the press of Send. */
+  emptied: 'accepted' | 'pressed';
   /** How long menus, pickers and dialogs take to appear. */
   delayMs: number;
   /** What the button beside the message field says. */
@@ -50,6 +52,7 @@ export const plainLook: Look = {
   priceIn: 'upload',
   purchaseHears: 'any',
   tileIds: true,
+  emptied: 'accepted',
   delayMs: 30,
   sendLabel: 'Send',
   previewIn: 'medium',

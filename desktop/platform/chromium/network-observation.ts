@@ -1,6 +1,12 @@
 /** Turns the engine's network events of one page into what observers of the page and of its session want to know. */
 import type { Protocol } from 'devtools-protocol';
-import type { NetworkObserver, ObservedResponse, ObservedSocket, Release } from '../platform.ts';
+import type {
+  NetworkObserver,
+  ObservedResponse,
+  ObservedSocket,
+  PostAnswer,
+  Release,
+} from '../platform.ts';
 import type { ProtocolSession } from './connection.ts';
 
 export interface RequestHeaders {
@@ -14,25 +20,41 @@ export interface PartitionObserver {
 }
 
 const TEXT_FRAME = 1;
+/** Of what pages post, longer bodies are left out. */
+const LONGEST_POST = 65_536;
+
+interface Post {
+  status: number;
+  listeners: ((answer: PostAnswer) => void)[];
+}
 
 export class NetworkObservation {
   readonly #observers = new Set<NetworkObserver>();
   readonly #responses = new Map<string, { response: ObservedResponse; observers: NetworkObserver[] }>();
+  readonly #posts = new Map<string, Post>();
   readonly #sockets = new Map<string, ObservedSocket>();
 
   constructor(
     private readonly session: ProtocolSession,
     private readonly owner: PartitionObserver,
   ) {
-    session.on('Network.requestWillBeSent', ({ request: { url, headers } }) => {
+    session.on('Network.requestWillBeSent', ({ requestId, request }) => {
+      const { url, headers, method, postData = '' } = request;
       this.owner.requestHeaders({ url, headers });
+      if (method === 'POST') this.#posting(requestId, url, postData);
     });
     session.on('Network.responseReceivedExtraInfo', ({ headers }) => {
       if (Object.keys(headers).some((name) => name.toLowerCase() === 'set-cookie')) this.owner.cookiesSet();
     });
     session.on('Network.responseReceived', (event) => this.#received(event));
-    session.on('Network.loadingFinished', ({ requestId }) => void this.#finished(requestId));
-    session.on('Network.loadingFailed', ({ requestId }) => this.#responses.delete(requestId));
+    session.on('Network.loadingFinished', ({ requestId }) => {
+      void this.#finished(requestId);
+      void this.#postEnded(requestId, true);
+    });
+    session.on('Network.loadingFailed', ({ requestId }) => {
+      this.#responses.delete(requestId);
+      void this.#postEnded(requestId, false);
+    });
 
     session.on('Network.webSocketCreated', ({ requestId, url }) => {
       const socket = { url };
@@ -66,10 +88,33 @@ export class NetworkObservation {
     await this.session.send('Network.enable', {
       maxResourceBufferSize: largest,
       maxTotalBufferSize: largest * 4,
+      maxPostDataSize: LONGEST_POST,
     });
   }
 
+  #posting(requestId: string, url: string, body: string) {
+    const listeners = [...this.#observers]
+      .map((observer) => attempt(observer, () => observer.posted?.({ url, body })))
+      .filter((listener) => listener !== undefined);
+    if (listeners.length) this.#posts.set(requestId, { status: 0, listeners });
+  }
+
+  async #postEnded(requestId: string, hasBody: boolean) {
+    const post = this.#posts.get(requestId);
+    this.#posts.delete(requestId);
+    if (!post) return;
+    const body = hasBody ? await this.#bodyOf(requestId).catch(() => '') : '';
+    for (const listener of post.listeners) listener({ status: post.status, body });
+  }
+
+  async #bodyOf(requestId: string): Promise<string> {
+    const { body, base64Encoded } = await this.session.send('Network.getResponseBody', { requestId });
+    return base64Encoded ? Buffer.from(body, 'base64').toString('utf8') : body;
+  }
+
   #received({ requestId, response, type }: Protocol.Network.ResponseReceivedEvent) {
+    const post = this.#posts.get(requestId);
+    if (post) post.status = response.status;
     const header = Object.entries(response.headers).find(([name]) => name.toLowerCase() === 'content-type');
     const observed: ObservedResponse = {
       url: response.url,
@@ -89,8 +134,7 @@ export class NetworkObservation {
     this.#responses.delete(requestId);
     if (!wanted) return;
     try {
-      const { body, base64Encoded } = await this.session.send('Network.getResponseBody', { requestId });
-      const text = base64Encoded ? Buffer.from(body, 'base64').toString('utf8') : body;
+      const text = await this.#bodyOf(requestId);
       const size = Buffer.byteLength(text);
       for (const observer of wanted.observers) {
         if (size && size <= observer.maxBytes)

@@ -15,13 +15,15 @@ import {
   sentMessageOf,
   stageText,
   stepsOf,
+  wasRefused,
   type StageResult,
   type Wanted,
 } from './stage-result.ts';
 import { stageScriptInComposer, type ComposerPayload } from './staging.ts';
 import { createScriptToast, type ScriptToast } from './toast.ts';
 
-const WAIT_MS = { full: 45_000, quick: 2_000 };
+/** Each is long enough for the proof that the message arrived. A good send takes a small part of it. */
+const WAIT_MS = { full: 45_000, quick: 20_000 };
 const SLOW_MS = 2_000;
 
 export interface ScriptSender {
@@ -91,13 +93,19 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
     if (advice) return toast.show(isFull ? `${text} (${reason}) ${advice}` : `${advice} (${reason})`);
     // The page sends nothing of this any more, so that it can't arrive twice.
     if (!isFull) await navigator.clipboard?.writeText(body).catch(() => undefined);
-    toast.show(`${text} (${reason})`);
+    toast.show(`${!isFull && wasRefused(result) ? refused() : text} (${reason})`);
   }
 
   const notOpen = ({ fan }: OpenChat) =>
     texts().say(
       `Nothing was sent: the chat with ${fan.name || fan.handle || 'this fan'} is no longer open.`,
       `Inget skickades: chatten med ${fan.name || fan.handle || 'kunden'} är inte längre öppen.`,
+    );
+
+  const refused = () =>
+    texts().say(
+      'Not sent: Fansly refused the message. Your text is kept. Try again in a moment.',
+      'Inte skickat: Fansly nekade meddelandet. Din text finns kvar. Försök igen om en stund.',
     );
 
   /** What to do about a failure, where the usual advice would be wrong. */

@@ -37,7 +37,14 @@ export interface Wanted {
 
 /** Nobody can say that the fan got nothing, so nothing may invite to send it again. */
 export const mayHaveArrived = ({ ok, sent, reason }: StageResult): boolean =>
-  !ok && (sent === true || reason === 'message_delivery_unverified');
+  !ok &&
+  (sent === true ||
+    reason === 'message_delivery_unverified' ||
+    // Only a page that has answered knows that nothing left it.
+    (reason === 'stage_timeout' && sent === undefined));
+
+export const wasRefused = ({ reason = '' }: StageResult): boolean =>
+  /^(fansly_rate_limited|fansly_api_rejected_|api_post_failed)/.test(reason);
 
 /** What the user is told. */
 export function stageText(result: StageResult, { mediaWanted, priced }: Wanted): TextKey {

@@ -38,7 +38,7 @@ interface StagingNeeds {
 }
 
 const SHORTEST_WAIT_MS = 800;
-const TEXT_ALONE_WAIT_MS = 4_000;
+const TEXT_ALONE_WAIT_MS = 20_000;
 /** What the page needs to answer once the message has left. */
 const ANSWER_MS = 500;
 /** After this time a message that left an interrupted page is in its chat, or never will be. */

@@ -100,9 +100,11 @@ export function composer({ groupId, fanId, username, onSent }: ComposerOptions):
     sending = true;
     showSend();
     try {
-      await send({ groupId, fanId }, field.text, staged);
+      const sent = send({ groupId, fanId }, field.text, staged);
+      if (look.emptied === 'pressed') field.clear();
+      await sent;
       staged = nothingStaged();
-      field.clear();
+      if (look.emptied === 'accepted') field.clear();
       problem.textContent = '';
       onSent();
     } catch (error) {

@@ -1,0 +1,60 @@
+/** The last step through the composer: text and Send at once, then the proof, and the chatter's own words again. */
+import type { PageContext } from '../context.ts';
+import type { DeliveryChecks, SentMessage } from '../delivery/checks.ts';
+import type { OwnMessages } from '../delivery/own-messages.ts';
+import { proveOwnMessage, type OwnProof } from '../delivery/own-proof.ts';
+import type { SendAttempt } from '../delivery/send-lock.ts';
+import type { Drafts } from './draft.ts';
+import type { Hands } from './hands.ts';
+import { sendComposerText } from './message.ts';
+import { STAGING_PRIORITY } from './request.ts';
+
+export interface SendTextNeeds extends Pick<PageContext, 'clock'> {
+  checks: Pick<DeliveryChecks, 'verifySentMessageDelivery'>;
+  ownMessages: OwnMessages;
+  drafts: Drafts;
+}
+
+interface TextToSend {
+  hands: Hands;
+  sent: SentMessage;
+  attempt: SendAttempt;
+  /** Stops the message when it throws. */
+  beforeClick: () => void;
+  /** Whether the text may stand in the field when it didn't go out. */
+  isWhole: boolean;
+}
+
+/** What became of it, or why nothing was sent. */
+export async function sendText(
+  { clock, checks, ownMessages, drafts }: SendTextNeeds,
+  { hands, attempt, beforeClick, isWhole, ...message }: TextToSend,
+): Promise<OwnProof | 'text_not_filled' | 'send_button_not_found'> {
+  const sent = { ...message.sent, leftAt: clock.millis() };
+  const watch = ownMessages.watch(sent.groupId, sent.content);
+  const draft = drafts.take(hands.document, sent.content);
+  const leave = () => attempt.note({ state: 'leaving', sent });
+  let kept = isWhole;
+  try {
+    const pressed = await sendComposerText(hands, sent.content, {
+      hasLeft: () => watch.seen() !== undefined,
+      beforeClick() {
+        beforeClick();
+        leave();
+      },
+    });
+    if (pressed === 'left') leave();
+    else if (pressed !== 'pressed') return pressed;
+
+    const proof = await proveOwnMessage({ clock, checks }, watch, sent, { priority: STAGING_PRIORITY });
+    kept = isWhole && proof.refused === true;
+    if (proof.ok) attempt.note({ state: 'confirmed', sent: { ...sent, messageId: proof.messageId ?? '' } });
+    // A server that failed may still show the message later, so it is looked for before the same goes out again.
+    if (proof.refused) attempt.note({ state: proof.absent ? 'refused' : 'unsent' });
+    return proof;
+  } finally {
+    watch.end();
+    // In another chat nothing is touched.
+    await draft.giveBack(hands, kept).catch(() => undefined);
+  }
+}

@@ -1,0 +1,41 @@
+/** Tells truly what became of a message that Fansly's own page was made to send. */
+import { firstText, recordOf } from '../../shared/fansly/records.ts';
+import type { PageContext } from '../context.ts';
+import type { RequestOptions } from '../gateway/gateway.ts';
+import { LEAST_ATTEMPTS, type DeliveryCheck, type DeliveryChecks, type SentMessage } from './checks.ts';
+import { fateOfPost, refusal } from './fansly-answers.ts';
+import type { OwnMessageWatch } from './own-messages.ts';
+
+export interface OwnProof extends DeliveryCheck {
+  /** Fansly didn't take the message. */
+  refused?: boolean;
+}
+
+const PROOF_MS = 25_000;
+const LEAVING_MS = 3_000;
+const ANSWER_MS = 8_000;
+
+export async function proveOwnMessage(
+  { clock, checks }: Pick<PageContext, 'clock'> & { checks: Pick<DeliveryChecks, 'verifySentMessageDelivery'> },
+  watch: OwnMessageWatch,
+  sent: SentMessage,
+  options: RequestOptions,
+): Promise<OwnProof> {
+  const end = clock.millis() + PROOF_MS;
+  for (;;) {
+    const message = await watch.wait(LEAVING_MS, ANSWER_MS);
+    const { status = 0, payload = null } = message?.answer ?? {};
+    const fate = fateOfPost(status, payload);
+    if (fate === 'refused') return { ok: false, refused: true, reason: refusal(status) };
+    const messageId = fate === 'accepted' ? firstText(recordOf(payload?.response).id) : '';
+    // Media are known to get lost on the way, whatever the answer says. Words aren't.
+    if (messageId && !sent.expectedAttachmentCount) return { ok: true, messageId };
+
+    const meant = { ...sent, messageId, content: message?.content ?? sent.content };
+    const attempts = fate === 'accepted' ? {} : { attempts: LEAST_ATTEMPTS };
+    const found = await checks.verifySentMessageDelivery(meant, { ...options, ...attempts });
+    if (found.ok || fate === 'accepted') return found;
+    if (fate === 'failed' && found.absent) return { ...found, refused: true, reason: refusal(status) };
+    if (clock.millis() >= end || found.reason !== 'message_delivery_unverified') return found;
+  }
+}
