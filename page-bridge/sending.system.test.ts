@@ -82,7 +82,7 @@ test('what Fansly makes of a message is told as it was, and nothing of it stays 
   expect(await send(chat, 'Lost media')).toEqual({ ...unproved, received: [['Lost media']] });
 
   site.faults.answer('/message', { method: 'POST', status: 500, times: 1 });
-  expect(await send(chat, 'Refused')).toEqual({ ...unproved, received: [] });
+  expect(await send(chat, 'Refused')).toEqual({ ok: false, reason: 'api_post_failed', received: [] });
   expect(await chat.stage({ text: 'Text alone', stageMode: 'quick' })).toMatchObject({ ok: true });
   await vi.waitFor(() => expect(chat.received().at(-1)).toEqual(['Text alone']), patient);
 });

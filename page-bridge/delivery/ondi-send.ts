@@ -13,7 +13,13 @@ import { cleanIdentity, normalizeFanslyAccountId } from '../../shared/fansly/pro
 import type { AttachMediaViaFanslyApi } from './api-delivery.ts';
 import { postFanslyChatMessage } from './chat-message.ts';
 import type { DeliveryCheck, DeliveryChecks, SentMessage } from './checks.ts';
-import { messageAttachmentIds, normalizedMessageContent, oneLine, refusal, timeOf } from './fansly-answers.ts';
+import {
+  messageAttachmentIds,
+  normalizedMessageContent,
+  oneLine,
+  refusal,
+  timeOf,
+} from './fansly-answers.ts';
 import type { ChatMessages, FanslyRequests } from './fansly-requests.ts';
 import { mayStillArrive, type SendAttempt, type SendLock } from './send-lock.ts';
 import type { FindSessionProblem } from './session.ts';

@@ -16,7 +16,10 @@ const LEAVING_MS = 3_000;
 const ANSWER_MS = 8_000;
 
 export async function proveOwnMessage(
-  { clock, checks }: Pick<PageContext, 'clock'> & { checks: Pick<DeliveryChecks, 'verifySentMessageDelivery'> },
+  {
+    clock,
+    checks,
+  }: Pick<PageContext, 'clock'> & { checks: Pick<DeliveryChecks, 'verifySentMessageDelivery'> },
   watch: OwnMessageWatch,
   sent: SentMessage,
   options: RequestOptions,

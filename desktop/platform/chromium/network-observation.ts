@@ -1,12 +1,6 @@
 /** Turns the engine's network events of one page into what observers of the page and of its session want to know. */
 import type { Protocol } from 'devtools-protocol';
-import type {
-  NetworkObserver,
-  ObservedResponse,
-  ObservedSocket,
-  PostAnswer,
-  Release,
-} from '../platform.ts';
+import type { NetworkObserver, ObservedResponse, ObservedSocket, PostAnswer, Release } from '../platform.ts';
 import type { ProtocolSession } from './connection.ts';
 
 export interface RequestHeaders {

@@ -37,7 +37,10 @@ export interface Session {
   suspend(): void;
   /** Takes over a changed user or agency. */
   merge(change: Partial<AuthState>): void;
+  /** Ends the session once everything has been finished that was to be. */
   logout(): Promise<void>;
+  /** Work that needs the session to its end, such as booking what was sent. */
+  finishFirst<Result>(work: Promise<Result>): Promise<Result>;
 }
 
 interface Dependencies {
@@ -64,6 +67,7 @@ export function createSession({ onSignedOut, onEnded, ...world }: Dependencies):
   let latestCheck = 0;
   let stopWaiting: (() => void) | undefined;
   let asking = false;
+  const unfinished = new Set<Promise<unknown>>();
 
   async function check() {
     const mine = ++latestCheck;
@@ -140,6 +144,7 @@ export function createSession({ onSignedOut, onEnded, ...world }: Dependencies):
       if (state.getState().isLoggingOut) return;
       state.setState({ isLoggingOut: true, logoutError: '' });
       const { say } = texts();
+      while (unfinished.size > 0) await Promise.allSettled(unfinished);
       try {
         await act(
           service,
@@ -156,6 +161,14 @@ export function createSession({ onSignedOut, onEnded, ...world }: Dependencies):
         return;
       }
       end('/');
+    },
+    async finishFirst(work) {
+      unfinished.add(work);
+      try {
+        return await work;
+      } finally {
+        unfinished.delete(work);
+      }
     },
   };
 }

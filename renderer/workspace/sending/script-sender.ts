@@ -39,7 +39,7 @@ interface SenderNeeds {
 }
 
 export function createScriptSender(app: AppWindow, { pages, front, scripts }: SenderNeeds): ScriptSender {
-  const { environment, navigation, report, service, texts } = app;
+  const { environment, navigation, report, service, session, texts } = app;
   const { clock, bridge } = environment;
   const toast = createScriptToast(clock);
   /** A page sends one message at a time. What comes meanwhile waits for the end of the last one. */
@@ -126,116 +126,119 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
 
   return {
     toast,
-    async sendScriptToOpenChat(chat, draft, onStart) {
-      const startedAt = clock.millis();
-      const body = fillFanName(draft.body.trim(), chat.fan);
-      if (!body) {
-        toast.show(texts().t('scriptSendFailed'));
-        return false;
-      }
-      const priceCents = Math.max(0, draft.priceCents);
-      const mediaItems = normalizeScriptMediaRoles(draft.media, priceCents);
-      const paidMedia = mediaItems.filter(({ role }) => role !== 'preview');
-      const wanted = { mediaWanted: mediaItems.length > 0, priced: priceCents > 0 };
-      const facts = { priced: wanted.priced, mediaCount: mediaItems.length };
-      const isUnknown = (item: (typeof mediaItems)[number]) =>
-        !(item.account_media_id || item.fansly_media_id || item.media_id || item.vault_item_id);
-      if (mediaItems.some(isUnknown) || (wanted.priced && paidMedia.length === 0)) {
-        tell({
-          severity: 'warning',
-          code: 'script_media_reference_missing',
-          message: 'A script contains media that is not linked to the Fansly Vault.',
-          context: { reason: 'missing_vault_media', ...facts },
-        });
-        toast.show(
-          mediaItems.length > 0
-            ? texts().t('scriptMissingVaultMedia')
-            : texts().say(
-                'This script has a price but no media. Select the media to sell, or set the price to 0.',
-                'Det här scriptet har ett pris men ingen media. Välj median som ska säljas eller sätt priset till 0.',
-              ),
-        );
-        return false;
-      }
-      if (!isSameChat(chat, front.getState().chat)) {
-        toast.show(notOpen(chat));
-        return false;
-      }
+    sendScriptToOpenChat: (...message) => session.finishFirst(send(...message)),
+  };
 
-      const { creatorId } = chat;
-      const isFull = wanted.mediaWanted || wanted.priced;
-      const payload: ComposerPayload = {
-        text: body,
-        priceCents,
-        paidMedia,
-        previewMedia: mediaItems.filter(({ role }) => role === 'preview'),
-        composerRect: pages.states.getState()[creatorId]?.composerRect ?? null,
-        stageMode: isFull ? 'full' : 'quick',
-      };
-      onStart?.();
-      let endTurn = () => {};
-      let release = toast.hold(texts().t(isFull ? 'scriptPpvStaging' : 'scriptSending'));
-      try {
-        const place = {
-          creatorId,
-          partition: partitionOf(app, creatorId),
-          element: pages.element(creatorId),
-          chat: { groupId: chat.groupId, handle: chat.fan.handle },
-        };
-        endTurn = await takeTurn(creatorId);
-        const onInterrupted = () => {
-          endTurn();
-          release();
-          release = toast.hold(
-            texts().say(
-              'The Fansly page was interrupted. Looking whether the message arrived...',
-              'Fansly-sidan avbröts. Ser efter om meddelandet kom fram...',
+  async function send(...[chat, draft, onStart]: Parameters<ScriptSender['sendScriptToOpenChat']>) {
+    const startedAt = clock.millis();
+    const body = fillFanName(draft.body.trim(), chat.fan);
+    if (!body) {
+      toast.show(texts().t('scriptSendFailed'));
+      return false;
+    }
+    const priceCents = Math.max(0, draft.priceCents);
+    const mediaItems = normalizeScriptMediaRoles(draft.media, priceCents);
+    const paidMedia = mediaItems.filter(({ role }) => role !== 'preview');
+    const wanted = { mediaWanted: mediaItems.length > 0, priced: priceCents > 0 };
+    const facts = { priced: wanted.priced, mediaCount: mediaItems.length };
+    const isUnknown = (item: (typeof mediaItems)[number]) =>
+      !(item.account_media_id || item.fansly_media_id || item.media_id || item.vault_item_id);
+    if (mediaItems.some(isUnknown) || (wanted.priced && paidMedia.length === 0)) {
+      tell({
+        severity: 'warning',
+        code: 'script_media_reference_missing',
+        message: 'A script contains media that is not linked to the Fansly Vault.',
+        context: { reason: 'missing_vault_media', ...facts },
+      });
+      toast.show(
+        mediaItems.length > 0
+          ? texts().t('scriptMissingVaultMedia')
+          : texts().say(
+              'This script has a price but no media. Select the media to sell, or set the price to 0.',
+              'Det här scriptet har ett pris men ingen media. Välj median som ska säljas eller sätt priset till 0.',
             ),
-          );
-        };
-        const result = await stageScriptInComposer({ clock, bridge, onInterrupted }, place, payload, {
-          maxWaitMs: WAIT_MS[payload.stageMode],
-        });
-        if (!result.ok) {
-          await announceStageResult(result, wanted, { chat, body });
-          return false;
-        }
-        const durationMs = Math.round(clock.millis() - startedAt);
-        if (durationMs > SLOW_MS) {
-          tell({
-            severity: 'warning',
-            code: 'script_send_slow',
-            message: 'A confirmed script send exceeded the two-second performance target.',
-            context: { durationMs, ...facts },
-          });
-        }
-        await announceStageResult(result, wanted, { chat, body });
-        // What didn't go out is not on offer either.
-        const sent = result.partial ? { priceCents: 0, mediaItems: [] } : { priceCents, mediaItems };
-        // The page may have learnt more of this fan meanwhile, but another chat's fan is none of it.
-        const { chat: open } = front.getState();
-        const known = !chat.fan.accountId && open && isSameChat(chat, open) ? open : chat;
-        const use = { script: draft.script, chat: known, body, ...sent };
-        const message = sentMessageOf(result);
-        if (message && booked.has(message.messageId)) return true;
-        if (message) booked.add(message.messageId);
-        void recordUse(service, use, message, clock.now())
-          .then(() => scripts.reload())
-          .catch(() => undefined);
-        return true;
-      } catch (error) {
-        tell({
-          severity: 'error',
-          code: 'script_send_exception',
-          message: 'Unexpected error while preparing a script.',
-          context: { reason: (error as Error).name || 'exception', ...facts },
-        });
-        toast.show(texts().t('scriptSendFailed'));
-        return false;
-      } finally {
+      );
+      return false;
+    }
+    if (!isSameChat(chat, front.getState().chat)) {
+      toast.show(notOpen(chat));
+      return false;
+    }
+
+    const { creatorId } = chat;
+    const isFull = wanted.mediaWanted || wanted.priced;
+    const payload: ComposerPayload = {
+      text: body,
+      priceCents,
+      paidMedia,
+      previewMedia: mediaItems.filter(({ role }) => role === 'preview'),
+      composerRect: pages.states.getState()[creatorId]?.composerRect ?? null,
+      stageMode: isFull ? 'full' : 'quick',
+    };
+    onStart?.();
+    let endTurn = () => {};
+    let release = toast.hold(texts().t(isFull ? 'scriptPpvStaging' : 'scriptSending'));
+    try {
+      const place = {
+        creatorId,
+        partition: partitionOf(app, creatorId),
+        element: pages.element(creatorId),
+        chat: { groupId: chat.groupId, handle: chat.fan.handle },
+      };
+      endTurn = await takeTurn(creatorId);
+      const onInterrupted = () => {
         endTurn();
         release();
+        release = toast.hold(
+          texts().say(
+            'The Fansly page was interrupted. Looking whether the message arrived...',
+            'Fansly-sidan avbröts. Ser efter om meddelandet kom fram...',
+          ),
+        );
+      };
+      const result = await stageScriptInComposer({ clock, bridge, onInterrupted }, place, payload, {
+        maxWaitMs: WAIT_MS[payload.stageMode],
+      });
+      if (!result.ok) {
+        await announceStageResult(result, wanted, { chat, body });
+        return false;
       }
-    },
-  };
+      const durationMs = Math.round(clock.millis() - startedAt);
+      if (durationMs > SLOW_MS) {
+        tell({
+          severity: 'warning',
+          code: 'script_send_slow',
+          message: 'A confirmed script send exceeded the two-second performance target.',
+          context: { durationMs, ...facts },
+        });
+      }
+      await announceStageResult(result, wanted, { chat, body });
+      // What didn't go out is not on offer either.
+      const sent = result.partial ? { priceCents: 0, mediaItems: [] } : { priceCents, mediaItems };
+      // The page may have learnt more of this fan meanwhile, but another chat's fan is none of it.
+      const { chat: open } = front.getState();
+      const known = !chat.fan.accountId && open && isSameChat(chat, open) ? open : chat;
+      const use = { script: draft.script, chat: known, body, ...sent };
+      const message = sentMessageOf(result);
+      if (message && booked.has(message.messageId)) return true;
+      if (message) booked.add(message.messageId);
+      void session
+        .finishFirst(recordUse(service, use, message, clock.now()))
+        .then(() => scripts.reload())
+        .catch(() => undefined);
+      return true;
+    } catch (error) {
+      tell({
+        severity: 'error',
+        code: 'script_send_exception',
+        message: 'Unexpected error while preparing a script.',
+        context: { reason: (error as Error).name || 'exception', ...facts },
+      });
+      toast.show(texts().t('scriptSendFailed'));
+      return false;
+    } finally {
+      endTurn();
+      release();
+    }
+  }
 }

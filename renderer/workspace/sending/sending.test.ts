@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { HOST_CHANNEL } from '../../../shared/fansly/host-messages.ts';
 import type { ScriptRow } from '../../../shared/scripts.ts';
 import { chatWithSam, openDesk } from '../testing/fake-page.ts';
 import { stageText } from './stage-result.ts';
@@ -179,6 +180,51 @@ test('what is sent while another message is under way follows it, and a second c
   ]);
   const uses = world.sent('POST /api/scripts/4/use').map(({ body }) => body.priceCents);
   expect(uses).toEqual([1500, 0]);
+});
+
+test('who logs out in the middle of a send has it proved and booked first', async () => {
+  let answer = (_result: object) => {};
+  const stageFanslyComposer = () => new Promise<any>((resolve) => (answer = resolve));
+  const { app, desk, world } = await openDesk({
+    bridge: { stageFanslyComposer },
+    routes: { 'POST /api/auth/logout': { body: { ok: true } } },
+  });
+  const sent = desk.sender.sendScriptToOpenChat(desk.front.getState().chat!, draft);
+  const loggedOut = app.session.logout();
+  await world.clock.pass(10_000);
+  expect(world.sent('POST /api/auth/logout')).toEqual([]);
+  answer({ ok: true, sent: true, delivery: { ok: true, messageId: '777' } });
+  await Promise.all([sent, loggedOut]);
+  const routes = world.requests.map(({ route }) => route).filter((route) => /use|bulk|logout/.test(route));
+  expect(routes).toEqual(['POST /api/scripts/4/use', 'POST /api/messages/bulk', 'POST /api/auth/logout']);
+});
+
+test.each([
+  ['fansly_rate_limited', { sent: false }, 'Fansly refused'],
+  ['stage_timeout', {}, 'may have arrived'],
+  ['stage_timeout', { sent: false }, 'Copied to clipboard'],
+])('words that failed with %s %j are told as “%s”', async (reason, more, told) => {
+  vi.stubGlobal('navigator', {});
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const texts: string[] = [];
+  const { world } = await send(
+    draft,
+    async () => ({ ok: false, reason, ...more }),
+    ({ desk, page }) => {
+      desk.sender.toast.text.subscribe((text) => texts.push(text));
+      page.send.mockImplementation((channel, payload) => {
+        if (channel !== 'dovra-stage-composer') return;
+        const result = { ok: false, reason, ...more };
+        const detail = {
+          channel: HOST_CHANNEL,
+          payload: { type: 'stage-composer-result', payload: { requestId: payload.__requestId, result } },
+        };
+        queueMicrotask(() => page.dispatchEvent(new CustomEvent('page-message', { detail })));
+      });
+    },
+  );
+  expect(texts.filter(Boolean).at(-1)).toContain(told);
+  expect(world.sent('POST /api/scripts/4/use')).toEqual([]);
 });
 
 test('a long send is told of until it ends, and what was written for it is kept when it fails', async () => {

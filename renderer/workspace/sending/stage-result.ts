@@ -43,8 +43,8 @@ export const mayHaveArrived = ({ ok, sent, reason }: StageResult): boolean =>
     // Only a page that has answered knows that nothing left it.
     (reason === 'stage_timeout' && sent === undefined));
 
-export const wasRefused = ({ reason = '' }: StageResult): boolean =>
-  /^(fansly_rate_limited|fansly_api_rejected_|api_post_failed)/.test(reason);
+export const wasRefused = ({ reason }: StageResult): boolean =>
+  /^(fansly_rate_limited|fansly_api_rejected_|api_post_failed)/.test(reason ?? '');
 
 /** What the user is told. */
 export function stageText(result: StageResult, { mediaWanted, priced }: Wanted): TextKey {
