@@ -26,7 +26,7 @@ test('words are told as sent when Fansly took them, and the half-written message
     { composer: 'editable' },
     { composer: 'shadow', emptied: 'pressed' },
   ]);
-  for (const chat of chats) {
+  const check = async (chat: OpenChat) => {
     const send = (text: string) => chat.stage({ text, stageMode: 'quick' });
     const isOurs = ({ headers }: LoggedRequest) => headers['authorization'] === chat.fansly.token;
     const refuse = (fault: object) =>
@@ -59,5 +59,6 @@ test('words are told as sent when Fansly took them, and the half-written message
       () => expect(chat.received().flat()).toEqual(['Hi Sam 😘', 'Again', 'Slow', 'Without an answer']),
       patient,
     );
-  }
-}, 400_000);
+  };
+  await Promise.all(chats.map(check));
+});
