@@ -7,6 +7,7 @@ import { WorkButton } from '../shell/ui/work-button.tsx';
 import { useAppWindow } from '../shell/window-context.tsx';
 import type { Desk } from './desk/desk.ts';
 import { fanName } from './live-tab.tsx';
+import { describeDeliveryError } from './texts.ts';
 import styles from './draft-review.module.css';
 
 /** One fan's newest message, and the agent's answer for a person to judge. */
@@ -161,12 +162,12 @@ function DraftCard({ desk, draft, fanId }: { desk: Desk; draft: AgentDraft; fanI
           {draft.requiresHumanReview && (
             <IconAlertTriangle size={15} aria-label={say('Needs review', 'Kräver granskning')} />
           )}
-          {draft.reason}
+          <span>{draft.reason}</span>
         </p>
       )}
       {draft.deliveryError && (
         <p className={styles.reason} data-tone="bad">
-          {draft.deliveryError}
+          {describeDeliveryError(draft.deliveryError, say)}
         </p>
       )}
     </div>

@@ -9,9 +9,9 @@ import type { Desk } from './desk/desk.ts';
 import { type DeskState, isUsed, settingsOf } from './desk/state.ts';
 import styles from './live-status.module.css';
 import type { OndiRuntimeStatus, Phase } from './runner/runtime-status.ts';
-import { describeOndiRuntimeError, describeUnused, formatRelativeAge } from './texts.ts';
+import { describeOndiRuntimeError, formatRelativeAge } from './texts.ts';
 
-const phases: Record<Phase, [english: string, swedish: string, tone: string]> = {
+const phases: Record<Phase | 'unused', [english: string, swedish: string, tone: string]> = {
   starting: ['Starting Ondi…', 'Startar Ondi…', 'neutral'],
   checking: ['Checking Fansly now', 'Kontrollerar Fansly nu', 'good'],
   evaluating: ['Evaluating reply queue', 'Analyserar svarskön', 'good'],
@@ -19,7 +19,10 @@ const phases: Record<Phase, [english: string, swedish: string, tone: string]> = 
   idle: ['Ondi is active', 'Ondi är aktiv', 'good'],
   degraded: ['Ondi is retrying', 'Ondi försöker igen', 'warn'],
   error: ['Ondi needs attention', 'Ondi behöver åtgärd', 'bad'],
+  unused: ['Ondi is off here', 'Ondi är av här', 'calm'],
 };
+
+const notUsed = 'ondi_creator_not_allowed';
 
 type EngineState = Partial<AgentRuntime['state'] & CycleDiagnostics['engine']>;
 
@@ -48,7 +51,8 @@ export function LiveStatus({ desk, status, now, openDiagnostics }: LiveStatusPro
   const state = useStore(desk.state);
   const [isLogOpen, setLogOpen] = useState(false);
   const settings = settingsOf(state);
-  const isWorking = isUsed(state);
+  // The runner may hear of it first.
+  const isWorking = isUsed(state) && status?.lastError !== notUsed;
   const engine = engineOf(state, status);
   const isResting = engine.status === 'backoff';
   const restsUntil = Date.parse(engine.backoffUntil ?? engine.retryAt ?? '');
@@ -56,7 +60,7 @@ export function LiveStatus({ desk, status, now, openDiagnostics }: LiveStatusPro
   const engineWord = isResting
     ? say(`Retry in ${countdown}s`, `Försök om ${countdown}s`)
     : say('Ready', 'Redo');
-  const [english, swedish, tone] = phases[isWorking ? (status?.phase ?? 'starting') : 'error'];
+  const [english, swedish, tone] = phases[isWorking ? (status?.phase ?? 'starting') : 'unused'];
   const isDisconnected = status?.sync.ok === false;
   const waiting = status?.diagnostics.latestInbound ?? status?.sync.needsReply ?? state.metrics.needsReply;
   const LogIcon = isLogOpen ? IconChevronUp : IconChevronDown;
@@ -70,26 +74,29 @@ export function LiveStatus({ desk, status, now, openDiagnostics }: LiveStatusPro
             {say(english, swedish)}
           </strong>
           <span>
-            {describeUnused(state, say) ||
+            {(!isWorking && describeOndiRuntimeError(notUsed, say)) ||
               (status?.lastCycleCompletedAt
                 ? `${say('Last checked', 'Senast kontrollerad')} ${formatRelativeAge(status.lastCycleCompletedAt, now, say)}`
                 : say('The first check runs within seconds', 'Första kontrollen körs inom några sekunder'))}
           </span>
         </div>
         <dl className={styles.facts}>
-          <Fact label="Fansly" warns={isDisconnected}>
+          <Fact label="Fansly" warns={isWorking && isDisconnected}>
             {isWorking ? (isDisconnected ? say('Error', 'Fel') : say('Connected', 'Ansluten')) : '—'}
           </Fact>
-          <Fact label={say('AI engine', 'AI-motor')} warns={isResting}>
+          <Fact label={say('AI engine', 'AI-motor')} warns={isWorking && isResting}>
             {isWorking ? engineWord : '—'}
           </Fact>
           <Fact label={say('in reply queue', 'i svarskö')}>{waiting}</Fact>
-          <Fact label={say('delivery', 'leverans')} warns={settings.paused || settings.mode === 'shadow'}>
-            {modeWord(settings, say)}
+          <Fact
+            label={say('delivery', 'leverans')}
+            warns={isWorking && (settings.paused || settings.mode === 'shadow')}
+          >
+            {isWorking ? modeWord(settings, say) : '—'}
           </Fact>
         </dl>
         <div className={styles.actions}>
-          {isResting && (
+          {isWorking && isResting && (
             <Button
               size="xs"
               disabled={state.busy === 'runtime-retry'}
@@ -139,7 +146,7 @@ function ActivityLog({ runtime, status }: { runtime: AgentRuntime | null; status
   ].slice(0, 30);
   return (
     <div className={styles.log}>
-      {status?.lastError && (
+      {status?.lastError && status.lastError !== notUsed && (
         <p data-level="error">
           <strong>{say('Latest error', 'Senaste fel')}</strong>{' '}
           {describeOndiRuntimeError(status.lastError, say)}

@@ -1,3 +1,4 @@
+import { notDelivered } from '../../shared/agent.ts';
 import type { Texts } from '../shell/texts/texts.tsx';
 import { type DeskState, isUsed } from './desk/state.ts';
 
@@ -47,6 +48,23 @@ export function describeOndiRuntimeError(error: string, say: Say): string {
   if (!text) return '';
   const [, english, swedish] = runtimeErrors.find(([terms]) => terms.some((term) => text.includes(term)))!;
   return say(english, swedish);
+}
+
+/** What an operator reads on a draft whose last send failed. */
+export function describeDeliveryError(error: string, say: Say): string {
+  if (error === notDelivered) {
+    return say(
+      'This message was not sent: the chat had gone on. Read it once more before you approve.',
+      'Meddelandet skickades inte: chatten hade gått vidare. Läs den en gång till innan du godkänner.',
+    );
+  }
+  if (error.startsWith('fansly_api_rejected')) {
+    return say(
+      'This message was not sent: Fansly refused it.',
+      'Meddelandet skickades inte: Fansly tog inte emot det.',
+    );
+  }
+  return error;
 }
 
 /** Why a desk has nothing to show, where the agent doesn't work for its creator. */

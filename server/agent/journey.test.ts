@@ -164,6 +164,65 @@ describe('without a person', () => {
     expect((await chats.cycle()).actions).toHaveLength(1);
   });
 
+  test('what a chat was left to a person for stays until they have written there, whatever the agent drafts', async () => {
+    const { owner, ...chats } = service.chats();
+    await chats.auto();
+    const fan = await chats.fan(['how are you?', 300]);
+    const { draftId, text } = (await chats.cycle()).actions[0]!;
+    const danger = 'Sounds like a school child.';
+    const draftOf = async () => (await chats.workspace()).queue[0]!.draft;
+
+    await chats.read(fan, ['school bus comes at 7', 200]);
+    service.model.next({ body: 'ok', action: 'escalate', riskLevel: 'critical', reason: danger });
+    await chats.draft(fan.fanId);
+    // The agent's earlier answer went out late, and comes back as Fansly's copy.
+    await owner.post(`/api/agent/drafts/${draftId}/delivery`, { ...sent, sentAt: chats.ago(190) });
+    await chats.read(fan, [`>${text}`, 190], ['hello?', 100]);
+
+    service.model.next({ body: 'hey you', confidence: 0.99, reason: 'Friendly.' });
+    expect((await chats.cycle()).actions).toEqual([]);
+    const held = { action: 'escalate', riskLevel: 'critical', requiresHumanReview: true };
+    expect(await draftOf()).toMatchObject({ ...held, reason: `Still open: ${danger}\nFriendly.` });
+    service.model.next({ body: 'you ok?', confidence: 0.99 });
+    await chats.draft(fan.fanId, true);
+    expect(await draftOf()).toMatchObject({ ...held, reason: `Still open: ${danger}` });
+
+    service.clock.advance(100_000);
+    await chats.read(fan, ['>do you work there?', 90], ['yes, i teach', 70]);
+    service.model.next({ body: 'lucky kids', confidence: 0.99 });
+    expect((await chats.cycle()).actions).toMatchObject([{ action: 'reply' }]);
+  });
+
+  test('an answer that a person approves settles what an earlier one was only doubtful for', async () => {
+    const { owner, ...chats } = service.chats();
+    await chats.auto();
+    const fan = await chats.fan(['did you get my gift?', 200]);
+    service.model.next({ body: 'hmm', confidence: 0.5, reason: 'No gift is known.' });
+    await chats.cycle();
+    await chats.read(fan, ['hello?', 150]);
+    await chats.cycle();
+    const { draft } = (await chats.workspace()).queue[0]!;
+    expect(draft!.reason).toContain('Still open: No gift is known.');
+    const { id } = draft!;
+    expect((await owner.post(`/api/agent/drafts/${id}/prepare`)).status).toBe(200);
+    await owner.post(`/api/agent/drafts/${id}/delivery`, { ...sent, sentAt: chats.ago(140) });
+    await chats.read(fan, ['nice', 100]);
+    service.model.next({ body: 'right?', confidence: 0.99 });
+    expect((await chats.cycle()).actions).toHaveLength(1);
+  });
+
+  test('a draft that a person calls poor doesn’t go out by itself', async () => {
+    const { owner, ...chats } = service.chats();
+    await chats.auto();
+    const fan = await chats.fan(['how are you?', 10]);
+    const { draft } = (await chats.draft(fan.fanId)).body;
+    await owner.post(`/api/agent/drafts/${draft.id}/feedback`, { rating: 'down' });
+    service.clock.advance(100_000);
+    expect((await chats.cycle()).actions).toEqual([]);
+    await chats.draft(fan.fanId, true);
+    expect((await chats.cycle()).actions).toHaveLength(1);
+  });
+
   test('a message that came in late, behind newer ones, is read before anything goes out', async () => {
     const chats = service.chats();
     await chats.auto();
@@ -197,7 +256,14 @@ describe('without a person', () => {
     service.db.run('UPDATE scripts SET price_cents = 3000 WHERE id = ?', [scriptId]);
     expect((await chats.cycle()).actions).toEqual([]);
     expect((await chats.workspace()).queue).toMatchObject([
-      { fanId: dear, draft: { requiresHumanReview: true, reasonCode: 'other_price' } },
+      {
+        fanId: dear,
+        draft: {
+          requiresHumanReview: true,
+          reasonCode: 'other_price',
+          reason: 'The text says “$25”, but the fan pays $30.',
+        },
+      },
     ]);
 
     service.db.run('UPDATE scripts SET price_cents = 2500 WHERE id = ?', [scriptId]);

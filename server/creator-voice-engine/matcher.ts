@@ -17,6 +17,8 @@ export type Boundary = keyof typeof boundaries;
 export interface Matcher {
   readonly test: (text: string) => boolean;
   readonly count: (text: string) => number;
+  /** The first that is there, empty without one. */
+  readonly find: (text: string) => string;
 }
 
 /** Finds any of the terms, whatever their case. A space in a term stands for any white space. */
@@ -35,6 +37,7 @@ export function patternMatcher(patterns: readonly string[], boundary: Boundary):
   return {
     test: (text) => straight(text).search(expression) >= 0,
     count: (text) => straight(text).match(expression)?.length ?? 0,
+    find: (text) => straight(text).match(expression)?.[0] ?? '',
   };
 }
 

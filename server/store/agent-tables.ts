@@ -74,6 +74,8 @@ export const aiAgentDrafts = table(
     read_messages: `TEXT NOT NULL DEFAULT '[]'`,
     /** Since when its message may be in the chat. Until that is known, the chat gets nothing else. */
     ordered_at: 'TEXT',
+    /** What its chat needs a person for, a line each. A later draft takes it over. */
+    held_for: `TEXT NOT NULL DEFAULT ''`,
   },
   {
     indexes: {

@@ -1,12 +1,12 @@
 import type { AgentDraft, OndiDeliveryAction } from '../../../shared/agent.ts';
-import { isAbsent } from '../runner/deliveries.ts';
+import { isAbsent, isRetryableOndiDeliveryFailure } from '../runner/deliveries.ts';
 import { removeFanFromOndiQueue } from './queue.ts';
 import type { DeskCore, DeskDeps } from './core.ts';
 
 /** What an operator does with the agent's drafts. */
 export function draftActions(
   { bridge, clock, deliveries }: DeskDeps,
-  { set, say, run, ask, load }: DeskCore,
+  { set, say, run, ask, load, fetchWorkspace }: DeskCore,
 ) {
   const rate = (draft: AgentDraft, rating: 'up' | 'down', editedMessage = '') =>
     run(`feedback:${draft.id}`, 'Feedback could not be saved', async () => {
@@ -63,11 +63,18 @@ export function draftActions(
       ({ action } = await prepare());
       delivery = await deliveries.send(action);
     }
-    if (isAbsent(delivery)) {
-      await deliveries.recordOndiDelivery(draft.id, delivery).catch(() => undefined);
-      throw new Error('A newer Fansly message arrived. Ondi is preparing a fresh reply instead.');
+    if (delivery !== 'sent') {
+      if (isAbsent(delivery) || !isRetryableOndiDeliveryFailure(delivery.failed)) {
+        // Nothing has left, and the draft's card says so.
+        await deliveries.recordOndiDelivery(action.draftId, delivery).catch(() => undefined);
+        await fetchWorkspace().catch(() => undefined);
+      }
+      throw new Error(
+        isAbsent(delivery)
+          ? 'A newer Fansly message arrived. Ondi is preparing a fresh reply instead.'
+          : delivery.failed.reason || 'Fansly did not verify delivery',
+      );
     }
-    if (delivery !== 'sent') throw new Error(delivery.failed.reason || 'Fansly did not verify delivery');
     set((now) => ({
       ...removeFanFromOndiQueue(now, action.fanId, clock.millis()),
       selectedFanId: now.selectedFanId === action.fanId ? null : now.selectedFanId,

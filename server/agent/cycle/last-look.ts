@@ -4,10 +4,11 @@ import { classifyConversation } from '../../creator-voice-engine/classify.ts';
 import type { Writer } from '../../store/database.ts';
 import type { AiAgentDraftRow } from '../../store/rows.ts';
 import { newestMessages } from '../conversation/tempo.ts';
-import { doubtsAbout, isPersonDue, newerMessageReason } from '../drafts/doubts.ts';
+import { formatAgentDraft } from '../drafts/drafts.ts';
+import { doubtsAbout, linesOf, newerMessageReason, riskSays } from '../drafts/doubts.ts';
+import { openHold, takeOver } from '../drafts/open-hold.ts';
 import { rejectDraft } from '../drafts/policy.ts';
 import { hasUnreadMessages } from '../drafts/read-messages.ts';
-import { namesOtherPrice } from '../offers/named-price.ts';
 import { ondiResolvedOffer } from '../offers/resolved-offer.ts';
 
 /**
@@ -25,22 +26,37 @@ export function mayStillGoAlone(
     return false;
   }
   const messages = newestMessages(db, draft.fan_id, 80);
-  const chat = { messages, settings, isPersonDue: isPersonDue(db, draft.fan_id) };
   const priceCents =
     draft.action === 'offer'
       ? ondiResolvedOffer(db, draft, draft.agency_id)?.priceCents
       : // A nudge speaks of the offer that the fan has.
         db.value<number>('SELECT price_cents FROM ppv_offers WHERE id = ?', [draft.trigger_offer_id]);
-  const { riskLevel } = classifyConversation('', messages);
-  const [doubt] = [
-    ...(riskLevel === 'low' ? [] : [`risk_${riskLevel}`]),
-    ...doubtsAbout(chat, draft.body),
-    ...(priceCents !== undefined && namesOtherPrice(draft.body, priceCents) ? ['other_price'] : []),
+  const classification = classifyConversation('', messages);
+  const { riskLevel } = classification;
+  const risk = { code: `risk_${riskLevel}`, says: riskSays(classification), isOfChat: true };
+  const doubts = [
+    ...(riskLevel === 'low' ? [] : [risk]),
+    ...doubtsAbout({ messages, settings, priceCents }, draft.body),
   ];
-  if (!doubt) return true;
+  const open = openHold(db, draft.fan_id);
+  if (!doubts.length && !open) return true;
+  const { action, reason } = formatAgentDraft(draft);
+  const held = takeOver(
+    {
+      action: riskLevel === 'low' ? action : 'escalate',
+      riskLevel,
+      requiresHumanReview: true,
+      reasonCode: doubts[0]?.code ?? '',
+      reason: linesOf(...doubts.map(({ says }) => says), reason),
+      heldFor: linesOf(...doubts.filter(({ isOfChat }) => isOfChat).map(({ says }) => says)),
+    },
+    open,
+  );
   db.run(
-    'UPDATE ai_agent_drafts SET requires_human_review = 1, reason_code = ?, updated_at = ? WHERE id = ?',
-    [doubt, clock.now(), draft.id],
+    `UPDATE ai_agent_drafts SET requires_human_review = 1, action = @action, risk_level = @riskLevel, reason = @reason,
+       reason_code = @reasonCode, held_for = @heldFor, updated_at = @now
+     WHERE id = @id`,
+    { ...held, requiresHumanReview: 1, now: clock.now(), id: draft.id },
   );
   return false;
 }

@@ -92,6 +92,33 @@ describe('while a message may have reached the fan', () => {
   });
 });
 
+test('a sent message stands once in the history, at Fansly’s time, whichever record of it comes first', async () => {
+  const { owner, ...chats } = service.chats();
+  for (const copyFirst of [true, false]) {
+    const fan = await chats.fan(['hey', 60]);
+    const { draft } = (await chats.draft(fan.fanId)).body;
+    const copy = () =>
+      owner.post('/api/messages/bulk', {
+        creatorId: chats.creatorId,
+        fan: { platformFanId: fan.id },
+        messages: [
+          {
+            direction: 'outbound',
+            body: draft.body,
+            createdAt: chats.ago(20),
+            sourceHash: 'fansly-message:1:900100',
+          },
+        ],
+      });
+    if (copyFirst) await copy();
+    await owner.post(`/api/agent/drafts/${draft.id}/delivery`, { ok: true, messageId: '900100' });
+    await copy();
+    const history = (await owner.get(`/api/fans/${fan.fanId}/messages`)).body;
+    expect(JSON.stringify(history).split(JSON.stringify(draft.body))).toHaveLength(2);
+    expect(JSON.stringify(history)).toContain(chats.ago(20));
+  }
+});
+
 test('an offer whose report got lost is booked when Fansly shows its message', async () => {
   const chats = service.chats();
   const scriptId = chats.script('Lake', 2500);

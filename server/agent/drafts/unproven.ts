@@ -1,3 +1,4 @@
+import { notDelivered } from '../../../shared/agent.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 import type { AiAgentDraftRow } from '../../store/rows.ts';
 
@@ -14,9 +15,12 @@ export const unprovenDraft = (db: Reader, fanId: number): AiAgentDraftRow | unde
 export const noteOrder = (db: Writer, draftId: number, now: string): void =>
   void db.run('UPDATE ai_agent_drafts SET ordered_at = COALESCE(ordered_at, ?) WHERE id = ?', [now, draftId]);
 
-/** The chat was read, and the message isn't there. */
+/** The chat was read, and the message isn't there. The draft's card says so. */
 export const noteAbsence = (db: Writer, draftId: number): void =>
-  void db.run('UPDATE ai_agent_drafts SET ordered_at = NULL WHERE id = ?', [draftId]);
+  void db.run('UPDATE ai_agent_drafts SET ordered_at = NULL, delivery_error = ? WHERE id = ?', [
+    notDelivered,
+    draftId,
+  ]);
 
 /** Leaves its occasion to a new draft, but stays known: its message may still turn up. */
 export const standAside = (db: Writer, draftId: number): void =>

@@ -33,7 +33,6 @@ function decide({
     offerable: offerable.map(entry),
     profile: DEFAULT_CREATOR_VOICE_PROFILE,
     messages: [{ direction: 'inbound', body: message }],
-    isPersonDue: false,
     settings: { forbiddenVoicePhrases: ['sweetie'], personaAge: '', personaLocation: '' },
   });
   return [action, offer?.id ?? null, requiresHumanReview ? 'review' : 'free'];

@@ -9,12 +9,11 @@ import { type JsonObject, recordOf, toNullableInt, toNumber, toText } from '../.
 import { type AutoSendVerdict, autoSendValidation } from '../../creator-voice-engine/auto-send.ts';
 import type { ConversationClassification } from '../../creator-voice-engine/classify.ts';
 import { isAgeHold } from '../drafts/age-hold.ts';
-import { type DoubtfulChat, doubtsAbout } from '../drafts/doubts.ts';
+import { type DoubtfulChat, doubtsAbout, linesOf, verdictDoubts } from '../drafts/doubts.ts';
 import type { OndiSalesCadence } from '../offers/cadence.ts';
 import type { OndiCatalogScript } from '../offers/catalog.ts';
-import { namesOtherPrice } from '../offers/named-price.ts';
 
-export interface DecisionInput extends Omit<DoubtfulChat, 'settings'> {
+export interface DecisionInput extends Pick<DoubtfulChat, 'messages'> {
   /** The cloud's answer. Any of it may be missing or nonsense. */
   answer: JsonObject;
   trigger: DraftTrigger;
@@ -42,6 +41,8 @@ export interface Decision extends Pick<
 > {
   /** What an offer sells; none for every other action. */
   offer: OndiCatalogScript | null;
+  /** What the chat needs a person for, whatever is answered. */
+  heldFor: string;
   verdict: AutoSendVerdict;
 }
 
@@ -73,10 +74,17 @@ export function decideDraft(input: DecisionInput): Decision {
     forbiddenPhrases: input.settings.forbiddenVoicePhrases,
   });
   const doubts = [
-    ...verdict.reasons,
-    ...doubtsAbout(input, body),
-    ...(offer && namesOtherPrice(body, offer.price_cents) ? ['other_price'] : []),
+    ...verdictDoubts(verdict, classification),
+    ...doubtsAbout({ ...input, priceCents: offer?.price_cents }, body),
   ];
+  const told = toText(draft.reason).replaceAll(/\s+/g, ' ').trim().slice(0, 500);
+  const modelDoubts =
+    action === 'escalate' ||
+    doubts.some(({ code }) => code === 'model_review_required' || code === 'confidence_below_threshold');
+  const heldFor = linesOf(
+    ...doubts.filter(({ isOfChat }) => isOfChat).map(({ says }) => says),
+    modelDoubts ? told : '',
+  );
   return {
     action,
     offer,
@@ -85,8 +93,14 @@ export function decideDraft(input: DecisionInput): Decision {
     body: body.slice(0, 2000),
     intent: action === 'offer' || draft.intent === 'buying' ? 'buying' : 'conversation',
     confidence: Math.min(1, Math.max(0, toNumber(draft.confidence))),
-    reason: toText(draft.reason).slice(0, 500),
-    reasonCode: (toText(draft.reasonCode) || doubts[0] || '').slice(0, 80),
+    reason: linesOf(
+      // What nobody can send needs no better text.
+      ...doubts.filter(({ isOfChat }) => isOfChat || action !== 'escalate').map(({ says }) => says),
+      offerBlocked ? 'An offer was due here, but none may be made now.' : '',
+      told,
+    ),
+    heldFor,
+    reasonCode: (toText(draft.reasonCode) || doubts[0]?.code || '').slice(0, 80),
     language: (toText(draft.language) || classification.language).slice(0, 12),
     tone: (toText(draft.tone) || classification.tone).slice(0, 40),
     riskLevel: riskLevel ?? classification.riskLevel,

@@ -9,7 +9,6 @@ import type { PpvOfferRow } from '../../store/rows.ts';
 import { ondiStyleSamples, type OndiStyleSample } from '../conversation/style-samples.ts';
 import { ondiConversationTempo, type OndiConversationTempo } from '../conversation/tempo.ts';
 import { ondiVoiceProfile, type OndiVoiceStatistics } from '../conversation/voice-statistics.ts';
-import { isPersonDue } from '../drafts/doubts.ts';
 import { ondiSalesCadence, type OndiSalesCadence } from '../offers/cadence.ts';
 import { type OndiCatalogScript, ondiScripts } from '../offers/catalog.ts';
 import { ondiCustomMixCandidate } from '../offers/custom-mix.ts';
@@ -30,7 +29,6 @@ export interface DraftContext extends DraftTarget {
   profile: StoredVoiceProfile;
   examples: CreatorMessageExample[];
   classification: ConversationClassification;
-  isPersonDue: boolean;
   tempo: OndiConversationTempo;
   cadence: OndiSalesCadence;
   recentOffers: RecentOfferRow[];
@@ -114,7 +112,6 @@ export function gatherDraftContext(
     profile: creatorVoiceProfileRow(db, creatorId, agencyId, statistics),
     examples: creatorMessageExamples(db, creatorId, agencyId, classification, source.body, 12),
     classification,
-    isPersonDue: isPersonDue(db, fan.id),
     tempo,
     cadence,
     recentOffers,

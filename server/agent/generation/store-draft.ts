@@ -3,7 +3,8 @@ import type { Clock } from '../../base/clock.ts';
 import { toNumber, recordOf, type JsonObject } from '../../base/values.ts';
 import type { Writer } from '../../store/database.ts';
 import type { AiAgentDraftRow } from '../../store/rows.ts';
-import { doubtsAbout } from '../drafts/doubts.ts';
+import { doubtsAbout, linesOf, riskSays } from '../drafts/doubts.ts';
+import { openHold, takeOver } from '../drafts/open-hold.ts';
 import { readMessages } from '../drafts/read-messages.ts';
 import { standAside } from '../drafts/unproven.ts';
 import { validationRecord } from '../offers/custom-mix-record.ts';
@@ -16,30 +17,32 @@ type StoreDeps = { db: Writer; clock: Clock };
 type NewDraft = Omit<Decision, 'offer' | 'verdict'> & Pick<AgentDraft, 'scriptId' | 'generationLatencyMs'>;
 
 /**
- * Puts a draft in the place of the one that its occasion had before. When that one was sent in the meantime, it stays,
+ * Puts a draft in the place of the one that its occasion had before, with what its chat still needs a person for. When that one was sent in the meantime, it stays,
  * and `false` tells that nothing was stored.
  */
 function replaceDraft(
   { db, clock }: StoreDeps,
   context: DraftContext,
-  draft: NewDraft,
+  proposed: NewDraft,
 ): { row: AiAgentDraftRow; stored: boolean } {
   const { fan, occasion } = context;
   const existing = existingDraft(db, fan.id, occasion);
   if (existing?.status === 'sent') return { row: existing, stored: false };
+  const draft = takeOver(proposed, openHold(db, fan.id));
   if (existing?.ordered_at) standAside(db, existing.id);
   else if (existing) db.run('DELETE FROM ai_agent_drafts WHERE id = ?', [existing.id]);
   const row = db.get<AiAgentDraftRow>(
     `INSERT INTO ai_agent_drafts (agency_id, creator_id, fan_id, body, intent, confidence, reason, source_message_id,
        action, script_id, requires_human_review, language, tone, risk_level, reason_code, model,
        voice_profile_version, generation_latency_ms, trigger_kind, trigger_event_id, trigger_offer_id, read_messages,
-       created_at, updated_at)
+       held_for, created_at, updated_at)
      VALUES (@agencyId, @creatorId, @fanId, @body, @intent, @confidence, @reason, @sourceMessageId, @action, @scriptId,
        @requiresHumanReview, @language, @tone, @riskLevel, @reasonCode, @model, @version, @generationLatencyMs, @kind,
-       @eventId, @offerId, @read, @now, @now)
+       @eventId, @offerId, @read, @heldFor, @now, @now)
      RETURNING *`,
     {
       ...draft,
+      scriptId: draft.action === 'escalate' ? null : draft.scriptId,
       agencyId: context.agencyId,
       creatorId: context.creatorId,
       fanId: fan.id,
@@ -106,26 +109,29 @@ export function storeSoldOutReply(deps: StoreDeps, context: DraftContext): AiAge
   const { language, tone, riskLevel } = context.classification;
   const body = language === 'en' ? soldOut.en : soldOut.sv;
   // No model reads this chat, so our own doubts count all the more.
-  const needsPerson =
-    riskLevel !== 'low' || doubtsAbout({ ...context, messages: context.occasion.messages }, body).length > 0;
+  const doubts = doubtsAbout({ ...context, messages: context.occasion.messages }, body);
+  const heldFor = linesOf(riskSays(context.classification), ...doubts.map(({ says }) => says));
   const mayWrite = context.cadence.refusal ? 'wait' : 'reply';
   return deps.db.transaction(
     () =>
       replaceDraft(deps, context, {
         body,
         intent: 'conversation',
-        action: needsPerson ? 'escalate' : mayWrite,
+        action: riskLevel === 'low' ? mayWrite : 'escalate',
         scriptId: null,
         confidence: 0.99,
-        reason:
+        reason: linesOf(
+          heldFor,
           'Every verified PPV package for this fan has already been purchased; keep the return invitation truthful.',
+        ),
+        heldFor,
         reasonCode: 'catalog_exhausted',
         language,
         tone,
         riskLevel,
         model: '',
         generationLatencyMs: Math.max(0, deps.clock.millis() - context.startedAt),
-        requiresHumanReview: needsPerson,
+        requiresHumanReview: heldFor !== '',
       }).row,
   );
 }
@@ -133,6 +139,7 @@ export function storeSoldOutReply(deps: StoreDeps, context: DraftContext): AiAge
 /** The chat speaks of an age under 18, though the fan hasn't told their own: a person looks first, no model does. */
 export function storeAgeQuestion(deps: StoreDeps, context: DraftContext): AiAgentDraftRow {
   const { language, tone, riskLevel } = context.classification;
+  const reason = 'This chat mentions an age under 18. Read it before anyone writes back.';
   return deps.db.transaction(
     () =>
       replaceDraft(deps, context, {
@@ -141,7 +148,8 @@ export function storeAgeQuestion(deps: StoreDeps, context: DraftContext): AiAgen
         action: 'escalate',
         scriptId: null,
         confidence: 1,
-        reason: 'This chat mentions an age under 18. Read it before anyone writes back.',
+        reason,
+        heldFor: reason,
         reasonCode: 'age_mentioned',
         language,
         tone,

@@ -8,14 +8,12 @@ const wordsForPrices = patternMatcher(
   'word',
 );
 
-/** Whether an offer's text names another price than the fan will see. It may count its media, one or two. */
-export function namesOtherPrice(text: string, priceCents: number): boolean {
-  const numbers = [...text.normalize('NFKC').matchAll(/\d+(?:[.,]\d{1,2}(?!\d))?/g)];
-  return (
-    wordsForPrices.test(text) ||
-    numbers.some(([number]) => {
-      const cents = Math.round(Number(number.replace(',', '.')) * 100);
-      return cents !== priceCents && cents !== 100 && cents !== 200;
-    })
-  );
+/** Another price than the fan will see, as the text names it; empty without one. It may count its media, one or two. */
+export function otherPriceIn(text: string, priceCents: number): string {
+  const numbers = text.normalize('NFKC').matchAll(/[$€£]?\s?(\d+(?:[.,]\d{1,2}(?!\d))?)/g);
+  for (const [named, number] of numbers) {
+    const cents = Math.round(Number(number!.replace(',', '.')) * 100);
+    if (cents !== priceCents && cents !== 100 && cents !== 200) return named.trim();
+  }
+  return wordsForPrices.find(text);
 }

@@ -8,6 +8,8 @@ import { classifyConversation } from '../../creator-voice-engine/classify.ts';
 import type { Writer } from '../../store/database.ts';
 import { requireDraft } from '../delivery/prepare.ts';
 import { isAgeHold } from '../drafts/age-hold.ts';
+import { linesOf } from '../drafts/doubts.ts';
+import { poorReplyCode } from '../drafts/open-hold.ts';
 import { addExample } from './voice-store.ts';
 
 /** A person rates a draft. Good ones and rewritten ones become examples of the voice. */
@@ -57,6 +59,14 @@ export function createFeedbackRoute(deps: {
           source: isRewritten ? 'edited_ai' : 'approved_ai',
           quality: isRewritten ? 100 : 92,
         });
+      }
+      if (rating < 0) {
+        // It no longer goes out by itself.
+        db.run(
+          `UPDATE ai_agent_drafts SET requires_human_review = 1, reason_code = '${poorReplyCode}', reason = ?, updated_at = ?
+           WHERE id = ? AND status = 'pending' AND requires_human_review = 0`,
+          [linesOf('Rated as a poor reply.', draft.reason), clock.now(), draftId],
+        );
       }
       return id;
     });

@@ -10,6 +10,7 @@ import type { FanRow } from '../../store/rows.ts';
 import { requireNamedCreator } from '../creators/creators-access.ts';
 import { fanDetails, requireFanAccess } from '../fans/fan-reads.ts';
 import { type FanProfile, upsertFan } from '../fans/fans.ts';
+import { agentCopies } from './agent-copies.ts';
 import { confirmPreparedPpvFromMessage } from '../sales/offers.ts';
 
 /** Takes in the chat messages that were read on Fansly. None is written by hand. */
@@ -57,10 +58,12 @@ export function importMessages(
 ): { fan: FanRow; inserted: number } {
   return db.transaction(() => {
     const fan = upsertFan(db, profile, creatorId, now);
+    const isCopy = agentCopies(db, fan.id);
     let inserted = 0;
     for (const message of messages) {
       const { text, body, direction, createdAt, sourceHash } = readMessage(message, now);
       if (!body) continue;
+      if (direction === 'outbound' && isCopy({ body, createdAt, sourceHash })) continue;
       const { changes } = db.run(
         `INSERT INTO messages (creator_id, fan_id, direction, body, created_at, source_hash)
          VALUES (@creatorId, @fanId, @direction, @body, @createdAt, @sourceHash)

@@ -1,0 +1,78 @@
+import type { AgentDraft } from '../../../shared/agent.ts';
+import { agentsMessage } from '../conversation/authorship.ts';
+import type { Reader } from '../../store/database.ts';
+import type { AiAgentDraftRow } from '../../store/rows.ts';
+import { linesOf, newerMessageCode } from './doubts.ts';
+
+// What a chat was left to a person for belongs to the chat, not to the draft that stood there: the fan writes on, and
+// the next draft knows nothing of it. So each new draft takes over what is still open.
+
+/** A person thinks little of this draft, which says nothing about its chat. */
+export const poorReplyCode = 'poor_reply';
+
+/** The oldest ones. Each new draft may say the same in other words. */
+const mostReasons = 3;
+
+export interface OpenHold {
+  /** Only a person's own words in the chat settle it. */
+  isSerious: boolean;
+  riskLevel: string;
+  reasons: string;
+}
+
+/** What the chat waits for a person for. Approving a later answer settles it too, unless it is serious. */
+export function openHold(db: Reader, fanId: number): OpenHold | undefined {
+  const held = db.all<Pick<AiAgentDraftRow, 'action' | 'risk_level' | 'held_for'>>(
+    `SELECT d.action, d.risk_level,
+       CASE WHEN d.held_for = '' AND d.action = 'escalate' AND d.status = 'pending' THEN d.reason ELSE d.held_for END
+         AS held_for
+     FROM ai_agent_drafts d LEFT JOIN messages s ON s.id = d.source_message_id
+     WHERE d.fan_id = ? AND d.requires_human_review <> 0 AND d.status <> 'sent'
+       AND (d.status = 'pending' OR d.held_for <> '' OR d.reason_code = '${newerMessageCode}')
+       AND d.reason_code <> '${poorReplyCode}'
+       AND NOT EXISTS (
+         SELECT 1 FROM messages m WHERE m.fan_id = d.fan_id AND m.direction = 'outbound'
+           AND m.created_at > COALESCE(s.created_at, d.created_at) AND NOT ${agentsMessage('m')})
+       AND (d.action = 'escalate' OR NOT EXISTS (
+         SELECT 1 FROM ai_agent_drafts later
+         WHERE later.fan_id = d.fan_id AND later.id > d.id AND later.status = 'sent'))
+     ORDER BY d.id`,
+    [fanId],
+  );
+  if (!held.length) return undefined;
+  return {
+    isSerious: held.some(({ action }) => action === 'escalate'),
+    riskLevel: held.map(({ risk_level }) => risk_level).reduce(worse),
+    reasons: linesOf(...held.map(({ held_for }) => held_for))
+      .split('\n')
+      .slice(0, mostReasons)
+      .join('\n'),
+  };
+}
+
+const worse = (one: string, other: string): string =>
+  ['critical', 'high'].find((level) => level === one || level === other) ?? one;
+
+type Holdable = Pick<AgentDraft, 'action' | 'riskLevel' | 'reason' | 'reasonCode' | 'requiresHumanReview'> & {
+  heldFor: string;
+};
+
+/** The draft with what its chat still waits for. */
+export function takeOver<Draft extends Holdable>(draft: Draft, open: OpenHold | undefined): Draft {
+  if (!open) return draft;
+  const known = draft.heldFor.split('\n');
+  const older = open.reasons.split('\n').filter((line) => !known.includes(line));
+  return {
+    ...draft,
+    action: open.isSerious ? 'escalate' : draft.action,
+    riskLevel: worse(draft.riskLevel, open.riskLevel),
+    requiresHumanReview: true,
+    reasonCode: draft.reasonCode || 'person_due',
+    heldFor: linesOf(open.reasons, draft.heldFor),
+    reason: linesOf(
+      ...older.filter(Boolean).map((line) => `Still open: ${line}`),
+      open.reasons ? '' : 'An earlier answer in this chat was left to a person.',
+      draft.reason,
+    ),
+  };
+}
