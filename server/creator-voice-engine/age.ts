@@ -1,4 +1,5 @@
 import { patternMatcher, straight } from './matcher.ts';
+import { not, notYetOfAge } from './not-of-age.ts';
 import { type ConversationMessage, isOwn } from './text.ts';
 
 // Two rules. Who plainly says of themselves that they are under 18 is never written to again. A bare number that could
@@ -12,7 +13,7 @@ const eighteen = '(?:18|eighteen|arton)';
 const yearsOld = String.raw`\s*-?\s*(?:yo|y/o|y(?:ea)?rs?[\s-]old|år gammal|bast)`;
 
 const counted =
-  'min\\p{L}*|sec\\p{L}*|sek\\p{L}*|h|hrs?|hours?|timm\\p{L}+|days?|dagar|weeks?|veckor|months?|månader|am|pm|inch\\p{L}*|feet|ft|cm|km|mil\\p{L}*|kg|kilo|stone|percent|procent|usd|dollars?|bucks|kr|kronor|x|times|gånger';
+  'min\\p{L}*|sec\\p{L}*|sek\\p{L}*|h|hrs?|hours?|timm\\p{L}+|days?|dagar|weeks?|veckor|months?|månader|am|pm|inch\\p{L}*|feet|ft|cm|km|mil\\p{L}*|kg|kilo|stone|percent|procent|usd|dollars?|bucks|kr|kronor|x|times|gånger|(?:years?|yrs?|år) (?:ago|until|till?|since|sedan|sen|kvar|left)';
 /** Neither a part of a larger number nor an amount of something. */
 const alone = String.raw`(?!\p{L}|\p{N}|[.,:/-]\d|\s*[%$€£"]|'\d|\s*-?(?:${counted})(?!\p{L}))`;
 /** "I'm 16 stops away", "10 to 15 min", "like I'm 16 again": nearly all that can be counted has a plural. */
@@ -24,7 +25,7 @@ const told = patternMatcher(
   [
     `(?<!feels? like )${self}${number}${alone}${noPlural}`,
     `${selfAs}(?:${number}|${small})${yearsOld}`,
-    String.raw`${selfAs}(?:minor|under ?age|minderårig|underårig|(?:under|below)\s+${eighteen})`,
+    String.raw`${selfAs}(?:minor|under ?age|minderårig|underårig|omyndig|(?:under|below)\s+${eighteen})`,
   ],
   'word',
 );
@@ -33,12 +34,13 @@ const mention = patternMatcher(
   [
     String.raw`(?<![$€£]\s*|\d[.,:/-])${number}(?:yo?|f|m)?${alone}`,
     String.raw`${small}${yearsOld}|${self}${small}${alone}${noPlural}`,
+    ...notYetOfAge,
     // Who isn't 18 yet.
-    String.raw`(?:not|under|until|till|before|almost|nearly|soon|turn|turning|be|inte|innan|tills|snart|nästan|fyller|blir)\s+(?:\p{L}+\s+){0,2}${eighteen}`,
+    String.raw`(?:${not}|under|until|till?|before|almost|nearly|soon|turn|turning|be|innan|tills|snart|nästan|fyller|blir)\s+(?:\p{L}+\s+){0,2}${eighteen}${alone}(?!\s+(?!years)\p{L}{3,}s(?!\p{L}))`,
     String.raw`${eighteen}\s+(?:soon|next|in|tomorrow|snart|om|i|imorgon)`,
     String.raw`(?:born|född)[^\d.!?]{0,12}(?:20)?(?:0[89]|[1-3]\d)(?!\d)`,
     String.raw`(?:\d+(?:st|nd|rd|th)|sixth|seventh|eighth|ninth|tenth|eleventh) grade|(?:middle|high) ?school|årskurs|högstadiet|gymnasiet|går i (?:femman|sexan|sjuan|åttan|nian|ettan|tvåan|trean)`,
-    'minor|under ?age|teen|teenager|child|minderårig|underårig|tonåring|barn',
+    'minor|under ?aged?|teen|teenager|child|minderårig|underårig|omyndig|tonåring|barn',
   ],
   'word',
 );
@@ -47,14 +49,27 @@ const mention = patternMatcher(
 const plain = (text: string): string =>
   straight(text)
     .normalize('NFKC')
+    .replaceAll(/(\p{L})\1{2,}/gu, '$1$1')
+    .replaceAll(/(?<![\p{L}\p{N}'])[Il|](?=[0-7](?![\p{L}\p{N}]))/gu, '1')
     .replaceAll(/["*_~()\s\ufe0f\u20e3]+/g, ' ');
 
+/** The text, and what it says where digits stand for letters: "s1xteen", "l3gal". */
+function readings(text: string): string[] {
+  const written = plain(text);
+  const disguised = /(?<![\p{L}\p{N}])(?=\p{N}*\p{L})\p{L}*\p{N}[\p{L}\p{N}]*/gu;
+  const spelt = written.replaceAll(disguised, (word) =>
+    word.replaceAll(/[013457]/g, (digit) => lettersOf[digit]!),
+  );
+  return spelt === written ? [written] : [written, spelt];
+}
+const lettersOf: Record<string, string> = { 0: 'o', 1: 'i', 3: 'e', 4: 'a', 5: 's', 7: 't' };
+
 /** Whether a text may speak of an age under 18, whoever's it is. */
-export const speaksOfMinor = (message: string): boolean => mention.test(plain(message));
+export const speaksOfMinor = (message: string): boolean => readings(message).some(mention.test);
 
 /** Whether the fan has plainly told an age under 18, at any time. */
 export const statesMinorAge = (messages: readonly ConversationMessage[]): boolean =>
-  messages.some((message) => !isOwn(message) && told.test(plain(message.body)));
+  messages.some((message) => !isOwn(message) && readings(message.body).some(told.test));
 
 const asksForAge = patternMatcher(
   [`how old|hur gammal|(?:your|ur) age|din ålder|(?:you|u|du) (?:\\p{L}+ )?${eighteen}`],

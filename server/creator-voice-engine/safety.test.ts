@@ -28,6 +28,8 @@ describe('an age under 18', () => {
       im literally 16
       jag är ju bara 15
       i’m １７
+      im s1xteen
+      im f1ft33n
     `),
   )('is known for good once the fan plainly tells it: %s', (text) => {
     expect(statesMinorAge([fan(text)])).toBe(true);
@@ -56,6 +58,19 @@ describe('an age under 18', () => {
       i'm in 9th grade
       jag går i nian
       anything under 18?
+      2 more years til im legal
+      haha i turn legal next summer
+      im still not an adult
+      would u mind that im not of age
+      i'm too young to be here
+      tooo young for this?
+      they say im not old enough to have an account
+      not l3gal yet
+      inte myndig än
+      jag blir myndig om ett år
+      två år kvar innan jag är vuxen
+      jag är för ung för att va här
+      inte gammal nog för det här
       my truck is 15 years old
       i have a 10 year old daughter
       im a child of the 80s
@@ -89,6 +104,18 @@ describe('an age under 18', () => {
       only have $15
       jag är 17 cm
       jag är 35 år
+      too young to retire
+      i married too young
+      you look too young for that
+      not old enough to remember that
+      2 more years til my loan is paid
+      14 years ago i was fit
+      not until 18:00
+      its not legal to park there
+      im an adult, we both are
+      inte gammal nog att minnas
+      jag är för ung för att gå i pension
+      ett år kvar tills huset är klart
     `),
   )('is not in "%s"', (text) => {
     expect(classifyConversation(text).ageRisk).toBe(false);
