@@ -94,10 +94,11 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
     return {
       alert,
       source,
-      takenAt: clock.millis(),
+      takenAt: time(input.seenAt) ?? clock.millis(),
       happenedAt: time(input.happenedAt),
       risenSince: time(input.risenSince),
       mayBeOld: input.mayBeOld === true,
+      mayBeListed: input.mayBeListed === true,
     };
   }
 

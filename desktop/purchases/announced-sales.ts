@@ -41,6 +41,8 @@ export interface SaleReport {
   incomes?: readonly number[];
   /** A toast that may have been there before the page loaded. */
   mayBeOld?: boolean;
+  /** What may be listed in a page that was just opened. If it is a toast, it comes again. */
+  mayBeListed?: boolean;
 }
 
 export interface AnnouncedSale {
@@ -79,8 +81,10 @@ export function createAnnouncedSales(clock: Pick<Clock, 'millis'>): AnnouncedSal
     if (report.happenedAt && report.alert.transport === 'websocket') {
       fanslyAhead = report.happenedAt - clock.millis();
     }
-    if (report.mayBeOld && ofCreator(report).some((other) => isEqualSale(other, report))) return nothing;
+    const isKnownToo = () => ofCreator(report).some((other) => isEqualSale(other, report));
+    if (report.mayBeOld && isKnownToo()) return nothing;
     const sale = known ?? findSameSale(report);
+    if (!sale && report.mayBeListed && isKnownToo()) return nothing;
     if (sale) {
       sale.reports.push(report);
       remember(sale, report.alert.fingerprint);

@@ -58,7 +58,10 @@ interface Waiting {
 
 export function createBookings({ service, onNameless, onBooking, clock, log }: BookingOptions): Bookings {
   /** What each sale was last booked under; null where the service has it from somebody else. */
-  const booked = new WeakMap<AnnouncedSale, Pick<PurchaseImport, 'sourceHash' | 'toastHash'> | null>();
+  const booked = new WeakMap<
+    AnnouncedSale,
+    Pick<PurchaseImport, 'sourceHash' | 'toastHash' | 'mayBeOld'> | null
+  >();
   const toastHashes = new Map<string, AnnouncedSale>();
   const waiting = new Map<AnnouncedSale, Waiting>();
   let isEnding = false;
@@ -71,10 +74,11 @@ export function createBookings({ service, onNameless, onBooking, clock, log }: B
     waiting.set(sale, { timer: clock.after(delayMs, () => void due()), work: due });
   }
 
-  /** Fansly's number of a sale may come after its toast has been booked. */
+  /** After its toast has been booked, a sale may still get Fansly's number, or prove to be no old one. */
   const isDone = (sale: AnnouncedSale) => {
     const name = booked.get(sale);
     if (!name) return name === null;
+    if (name.mayBeOld && !isPerhapsOld(sale.reports)) return false;
     return name.sourceHash !== name.toastHash || !sale.reports.some(({ alert }) => isNumbered(alert));
   };
 
@@ -102,7 +106,7 @@ export function createBookings({ service, onNameless, onBooking, clock, log }: B
     if (!purchase) return onNameless(sale);
     const toastHash = booked.get(sale)?.toastHash ?? ownToastHash(sale, purchase.toastHash);
     const sourceHash = purchase.sourceHash || toastHash;
-    booked.set(sale, { sourceHash, toastHash });
+    booked.set(sale, { sourceHash, toastHash, mayBeOld: purchase.mayBeOld });
     onBooking(sale, sourceHash);
     try {
       const { ok, status } = await service.post(
@@ -132,6 +136,9 @@ export function createBookings({ service, onNameless, onBooking, clock, log }: B
   };
 }
 
+const isPerhapsOld = (reports: readonly SaleReport[]): boolean =>
+  reports.every(({ alert, mayBeOld, mayBeListed }) => isVague(alert) || mayBeOld || mayBeListed);
+
 /** Null when nobody told who paid. A risen total never does. */
 function purchaseImport(reports: readonly SaleReport[]): PurchaseImport | null {
   const detailed = reports.filter(({ alert }) => !isVague(alert));
@@ -148,7 +155,7 @@ function purchaseImport(reports: readonly SaleReport[]): PurchaseImport | null {
     currency: best.currency,
     sourceHash: numbered?.fingerprint ?? '',
     toastHash: hashOfToast(detailed[0]!, best),
-    mayBeOld: detailed.every(({ mayBeOld }) => mayBeOld),
+    mayBeOld: isPerhapsOld(reports),
     rawText: best.rawText,
     createdAt: happenedAt ? new Date(happenedAt).toISOString() : best.detectedAt,
     fanslyMediaId: alerts.map(({ fanslyMediaId }) => fanslyMediaId).find(Boolean) ?? '',

@@ -81,6 +81,13 @@ async function play(seed: number) {
         const toast = { amountCents: price, buyer, fingerprint, mayBeOld, detectedAt: clock.now() };
         tell(toast, `toasts ${page}`);
       },
+      /** In a chat that was just opened, a toast is sure to be new when it has gone. */
+      toastInNewChat(buyer: string) {
+        const fingerprint = `${buyer}:${clock.millis()}`;
+        const toast = { amountCents: price, buyer, fingerprint, detectedAt: clock.now() };
+        tell({ ...toast, mayBeListed: true }, `toasts ${page}`);
+        return () => tell({ ...toast, seenAt: toast.detectedAt }, `toasts ${page}`);
+      },
     }));
 
     let at = 10_000;
@@ -102,7 +109,13 @@ async function play(seed: number) {
       let isNamed = false;
       for (const page of pages) {
         const { balance } = page;
-        if (maybe(0.7, moment(), () => page.toast(buyer))) isNamed = true;
+        const shownAt = moment();
+        if (random() < 0.3) {
+          let goes = () => {};
+          steps.push([shownAt, () => void (goes = page.toastInNewChat(buyer))]);
+          steps.push([shownAt + 6_000, () => goes()]);
+          isNamed = true;
+        } else if (maybe(0.7, shownAt, () => page.toast(buyer))) isNamed = true;
         maybe(0.5, moment(), () => tellOf('websocket', notice));
         // A page that was just loading shows the new balance from its beginning.
         steps.push([moment(), random() < 0.5 ? balance.look : balance.reload]);

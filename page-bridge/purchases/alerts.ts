@@ -5,7 +5,7 @@ import type { PageContext } from '../context.ts';
 import { comparable } from '../dom/texts.ts';
 
 export type DetectedPurchase = PurchaseSignal &
-  Pick<PagePurchaseSignal, 'transport' | 'risenSince' | 'mayBeOld'>;
+  Pick<PagePurchaseSignal, 'transport' | 'risenSince' | 'mayBeOld' | 'mayBeListed' | 'seenAt'>;
 
 const MEMORY_MS = 10 * 60_000;
 
@@ -25,8 +25,10 @@ export function createPurchaseAlerts(needs: AlertNeeds) {
     for (const [fingerprint, seenAt] of seenLivePurchaseAlerts) {
       if (now - seenAt > MEMORY_MS) seenLivePurchaseAlerts.delete(fingerprint);
     }
-    if (seenLivePurchaseAlerts.has(purchase.fingerprint)) return;
-    seenLivePurchaseAlerts.set(purchase.fingerprint, now);
+    // One that was in doubt comes again when it is sure.
+    const name = `${purchase.mayBeListed ? 'listed ' : ''}${purchase.fingerprint}`;
+    if (seenLivePurchaseAlerts.has(name)) return;
+    seenLivePurchaseAlerts.set(name, now);
     if (!notify) return;
 
     const chat = chatOf(purchase.buyer);

@@ -142,6 +142,95 @@ describe('toasts', () => {
     ],
   ])('a toast %s', (_case, html, reports) => expect(read([html])).toEqual(reports));
 
+  /** A page on which toasts come and go, and which tells how many sales were reported as sure or old. */
+  function watchToasts() {
+    const page = layOutPage('');
+    const sure = new Set<string>();
+    const maybe = new Set<string>();
+    const reader = createToastReader({
+      window,
+      clock,
+      report: ({ fingerprint, mayBeOld, mayBeListed }, notify) =>
+        void (notify && (mayBeOld || mayBeListed ? maybe : sure).add(fingerprint)),
+    });
+    const changed = (addedNodes: ArrayLike<Node> = []) =>
+      reader.inspectPurchaseMutations([{ addedNodes } as unknown as MutationRecord]);
+    const draw = () => {
+      page.body.insertAdjacentHTML('beforeend', toast());
+      const drawn = page.body.lastElementChild!;
+      changed([drawn]);
+      return drawn;
+    };
+    return {
+      draw,
+      wait: (seconds: number) => clock.advance(seconds * 1_000),
+      go(drawn: Element) {
+        drawn.remove();
+        changed();
+        clock.advance(1_000);
+      },
+      openChat(id: number) {
+        window.history.pushState({}, '', `/messages/${id}`);
+        changed();
+      },
+      sales: () => ({ sure: sure.size, old: [...maybe].filter((name) => !sure.has(name)).length }),
+    };
+  }
+
+  test('count equal tips, also seconds apart, side by side, and after another chat was opened', () => {
+    const { draw, go, wait, openChat, sales } = watchToasts();
+    wait(20);
+    for (let tip = 1; tip <= 6; tip += 1) {
+      const drawn = draw();
+      wait(5);
+      go(drawn);
+      wait(14);
+    }
+    expect(sales()).toEqual({ sure: 6, old: 0 });
+    const first = draw();
+    wait(3);
+    const second = draw();
+    wait(2);
+    go(first);
+    wait(2);
+    go(second);
+    expect(sales()).toEqual({ sure: 8, old: 0 });
+    for (let chat = 1; chat <= 4; chat += 1) {
+      wait(50);
+      openChat(chat);
+      wait(4);
+      const drawn = draw();
+      wait(5);
+      go(drawn);
+    }
+    expect(sales()).toEqual({ sure: 12, old: 0 });
+  });
+
+  test('may be old as the page loads, and are when a page lists them until it is left', () => {
+    const { draw, go, wait, openChat, sales } = watchToasts();
+    const drawn = draw();
+    wait(5);
+    go(drawn);
+    expect(sales()).toEqual({ sure: 0, old: 1 });
+    wait(60);
+    // Another chat is opened while a toast shows, and the page draws it anew.
+    const shown = draw();
+    wait(3);
+    openChat(7);
+    go(shown);
+    const redrawn = draw();
+    wait(3);
+    go(redrawn);
+    expect(sales()).toEqual({ sure: 1, old: 1 });
+    wait(60);
+    openChat(1);
+    const listed = draw();
+    wait(20);
+    openChat(2);
+    go(listed);
+    expect(sales()).toEqual({ sure: 1, old: 2 });
+  });
+
   test.each<[string, (toast: Element) => void, number]>([
     ['after the first has gone is another sale', (toast) => toast.remove(), 2],
     ['beside the first is the same', () => undefined, 1],

@@ -11,7 +11,7 @@ import { viewportOf } from '../dom/boxes.ts';
 import { cssColorParts } from '../dom/looks.ts';
 import { isScrolledContent } from '../dom/page-content.ts';
 import type { DetectedPurchase } from './alerts.ts';
-import { createToastNames } from './toast-names.ts';
+import { createToastSightings } from './toast-sightings.ts';
 
 const TOAST_WORDS = /\b(purchased|bought|unlocked|paid\s+for|opened|tipped|sent\s+(you\s+)?a\s+tip)\b/i;
 const SUCCESS_WORDS = /\b(alert|status|polite|assertive|toast|snack|success|notification)\b/i;
@@ -33,7 +33,7 @@ interface ToastNeeds extends Pick<PageContext, 'window' | 'clock'> {
 }
 
 export function createToastReader({ window, clock, report }: ToastNeeds) {
-  const names = createToastNames({ window, clock });
+  const sightings = createToastSightings({ window, clock, report });
 
   function parseLivePurchaseText(value: string): PurchaseSignal | null {
     const text = cleanPurchaseText(value, MAX_PURCHASE_TEXT + 1);
@@ -42,7 +42,7 @@ export function createToastReader({ window, clock, report }: ToastNeeds) {
   }
 
   function inspectPurchaseMutations(batch: readonly MutationRecord[]) {
-    names.followPage();
+    sightings.followPage();
     const added = batch
       .flatMap(({ addedNodes }) => [...addedNodes])
       .filter((node) => node instanceof Element);
@@ -57,10 +57,7 @@ export function createToastReader({ window, clock, report }: ToastNeeds) {
     }
     // A page that opens draws its past sales all at once.
     const isBulk = elements > MAX_ADDED_ELEMENTS || purchases.size > MAX_ALERTS;
-    for (const [text, { purchase, node }] of purchases) {
-      const fingerprint = isBulk ? names.nameOldSale(text) : names.nameToast(text, node);
-      report({ ...purchase, fingerprint, mayBeOld: names.isArriving() }, !isBulk);
-    }
+    for (const { purchase, node } of purchases.values()) sightings.see(purchase, node, isBulk);
   }
 
   /** The toasts below an added element. The elements around a toast's text say the same, often with more beside it. */

@@ -29,6 +29,10 @@ export interface PagePurchaseSignal extends PurchaseSignal {
   risenSince?: string;
   /** The page has just loaded, so the toast may be one that was there before. */
   mayBeOld?: boolean;
+  /** The page has just opened another address, which may list old sales. A toast is reported again once it has gone. */
+  mayBeListed?: boolean;
+  /** When the page has shown a toast that is only reported now. */
+  seenAt?: string;
   /** The open chat, when the buyer is its fan; empty otherwise. */
   chatGroupId: string;
   chatAccountId: string;
