@@ -119,6 +119,51 @@ test('a sale that happens while the only page reloads reaches its buyer too, and
   expect(await alerts()).toHaveLength(2);
 }, 240_000);
 
+test('equal tips are all booked with their fan, whatever is opened or reloaded meanwhile', async () => {
+  const { site, creators, onlyEmbedded, embedded, alerts, service } = await startWatched({ creators: 1 });
+  const [ada] = creators as [AppCreator];
+  const fans = ['sam', 'eve', 'ivy'].map((username) => site.world.addFan({ username }));
+  const chats = fans.map((fan) => site.world.openChat(ada.fansly, fan));
+  const sam = fans[0]!;
+  const page = embedded(ada);
+  const openChat = async (index: number) => {
+    const link = `a[href$="/messages/${chats[index]!.groupId}"]`;
+    await vi.waitFor(async () => {
+      expect(await page.run(`document.querySelector('${link}')?.click(), location.pathname`)).toContain(
+        chats[index]!.groupId,
+      );
+    }, patient);
+  };
+  const tip = async () => {
+    const sale = site.sell({ creator: ada.fansly, fan: sam, cents: 500, kind: 'tip' });
+    sale.ledger();
+    sale.toast();
+    await new Promise((resolve) => setTimeout(resolve, 8_000));
+  };
+  const spent = () =>
+    service.db.all(
+      'SELECT platform_fan_id AS id, total_spend_cents AS cents FROM fans WHERE total_spend_cents > 0',
+    );
+
+  await page.load('https://fansly.com/messages');
+  await openChat(1);
+  await onlyEmbedded();
+  await settle();
+  for (let count = 1; count <= 3; count += 1) {
+    await tip();
+    expect(await alerts()).toHaveLength(count);
+  }
+  await openChat(2);
+  await tip();
+  expect(await alerts()).toHaveLength(4);
+  // A page that has just loaded can't tell a new toast from an old one, but the ledger can.
+  await page.load(`https://fansly.com/messages/${chats[1]!.groupId}`);
+  await tip();
+  expect(spent()).toEqual([{ id: 'handle:sam', cents: 2_000 }]);
+  await openChat(0);
+  await vi.waitFor(() => expect(spent()).toEqual([{ id: sam.id, cents: 2_500 }]), patient);
+}, 240_000);
+
 test('agencies that take turns on one machine, in the middle of a round, hear nothing of each other', async () => {
   const { site, service, creators, owner, window, platform, alerts } = await startWatched({ creators: 1 });
   const [ada] = creators as [AppCreator];

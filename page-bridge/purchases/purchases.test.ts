@@ -164,12 +164,12 @@ describe('toasts', () => {
     return {
       draw,
       wait: (seconds: number) => clock.advance(seconds * 1_000),
-      go(drawn: Element) {
+      go: (drawn: Element) => {
         drawn.remove();
         changed();
         clock.advance(1_000);
       },
-      openChat(id: number) {
+      openChat: (id: number) => {
         window.history.pushState({}, '', `/messages/${id}`);
         changed();
       },
