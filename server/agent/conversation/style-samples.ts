@@ -2,6 +2,7 @@ import { OWN_VOICE } from '../../store/crm-tables.ts';
 import type { Reader } from '../../store/database.ts';
 import { normalizeOndiVoiceLines } from '../settings/settings.ts';
 import { safeJsonArray } from '../../base/values.ts';
+import { fanNames, namesIn, withoutNames } from './fan-names.ts';
 
 const mostSamples = 240;
 
@@ -22,9 +23,11 @@ export function ondiStyleSamples(db: Reader, creatorId: number): OndiStyleSample
     'SELECT pinned_voice_examples FROM ai_agent_settings WHERE creator_id = ?',
     [creatorId],
   );
+  const lines = normalizeOndiVoiceLines(safeJsonArray(pinned));
+  const names = namesIn(db, creatorId, lines);
   const samples = [
-    ...normalizeOndiVoiceLines(safeJsonArray(pinned)).map((body) => ({
-      body,
+    ...lines.map((line) => ({
+      body: withoutNames(line, names),
       createdAt: null,
       verifiedPurchasesAfter: 0,
       verifiedRevenueAfterCents: 0,
@@ -35,7 +38,7 @@ export function ondiStyleSamples(db: Reader, creatorId: number): OndiStyleSample
   const unique = new Map<string, OndiStyleSample>();
   for (const sample of samples) {
     const key = sample.body.toLocaleLowerCase('sv');
-    if (!unique.has(key)) unique.set(key, sample);
+    if (key && !unique.has(key)) unique.set(key, sample);
   }
   return [...unique.values()].slice(0, mostSamples);
 }
@@ -43,8 +46,8 @@ export function ondiStyleSamples(db: Reader, creatorId: number): OndiStyleSample
 /** Fansly's copies of the agent's own replies are left out, or the agent would learn from itself. */
 const learnedSamples = (db: Reader, creatorId: number): OndiStyleSample[] =>
   db
-    .all<{ body: string; created_at: string; purchases: number; revenue: number }>(
-      `SELECT trim(m.body) AS body, m.created_at, COUNT(o.id) AS purchases,
+    .all<{ body: string; names: string | null; created_at: string; purchases: number; revenue: number }>(
+      `SELECT trim(m.body) AS body, ${fanNames('m.fan_id')} AS names, m.created_at, COUNT(o.id) AS purchases,
          COALESCE(SUM(o.purchase_amount_cents), 0) AS revenue
        FROM (
          SELECT * FROM messages WHERE creator_id = @creatorId AND ${OWN_VOICE} AND NOT EXISTS (
@@ -60,7 +63,7 @@ const learnedSamples = (db: Reader, creatorId: number): OndiStyleSample[] =>
       { creatorId },
     )
     .map((row) => ({
-      body: row.body,
+      body: withoutNames(row.body, row.names),
       createdAt: row.created_at,
       verifiedPurchasesAfter: row.purchases,
       verifiedRevenueAfterCents: row.revenue,

@@ -35,6 +35,48 @@ test('the model is told the chat, the voice and what may be offered, as the sign
   expect(creatorId).toBeGreaterThan(0);
 });
 
+test('what was written to other fans teaches the model without their names', async () => {
+  const { owner, creatorId, ...chats } = service.chats();
+  const named = async (name: string, ...messages: [string, number][]) => {
+    const fan = await chats.fan(...messages);
+    service.db.run('UPDATE fans SET display_name = ?, handle = ? WHERE id = ?', [
+      name,
+      `${name}_92`.toLowerCase(),
+      fan.fanId,
+    ]);
+    return fan;
+  };
+  await chats.settings({ pinnedVoiceExamples: ['i love you Marcus', 'Love it'] });
+  await named('Love', ['hi', 3000]);
+  const marcus = await named(
+    'Marcus',
+    ['its marcus', 2000],
+    ['>missed u marcus, how was work?', 1900],
+    ['ok', 60],
+  );
+  const { draft } = (await chats.draft(marcus.fanId)).body;
+  await owner.post(`/api/agent/drafts/${draft.id}/feedback`, { editedMessage: 'Marcus_92, come here!' });
+  const kim = await named('Kim', ['hey you', 50]);
+  await chats.draft(kim.fanId);
+  const { body } = service.model.calls().at(-1)!;
+  const request = body as unknown as Record<string, { body: string; creatorMessage: string }[]>;
+  expect(request.styleSamples!.map((sample) => sample.body)).toEqual([
+    'i love you',
+    'Love it',
+    'missed u, how was work?',
+  ]);
+  expect(request.relevantExamples!.map((example) => example.creatorMessage).sort()).toEqual([
+    'Love it',
+    'come here!',
+    'i love you',
+  ]);
+  expect(body).toMatchObject({
+    fan: { displayName: 'Kim', handle: 'kim_92' },
+    settings: { pinnedVoiceExamples: ['i love you', 'Love it'] },
+  });
+  expect(creatorId).toBeGreaterThan(0);
+});
+
 test('two who ask at once share one draft, a forced one replaces it, and a sent one stays', async () => {
   const { owner, ...chats } = service.chats();
   const { fanId } = await chats.fan(['hey', 60]);

@@ -45,7 +45,13 @@ export function draftRequest(db: Reader, { user }: AuthContext, context: DraftCo
         }
       : null,
     recentOffers: context.recentOffers,
-    settings: context.settings,
+    settings: {
+      ...context.settings,
+      // As the samples have them, without fans' names.
+      pinnedVoiceExamples: context.styleSamples
+        .filter(({ isPinnedExample }) => isPinnedExample)
+        .map(({ body }) => body),
+    },
     scripts: context.offerable,
   };
 }

@@ -3,6 +3,7 @@ import { refuse } from '../../base/errors.ts';
 import { analyzeCreatorMessages } from '../../creator-voice-engine/analyze.ts';
 import { classifyConversation } from '../../creator-voice-engine/classify.ts';
 import type { Writer } from '../../store/database.ts';
+import { fanNames, withoutNames } from '../conversation/fan-names.ts';
 import {
   addExample,
   creatorVoiceProfileRow,
@@ -21,8 +22,13 @@ export function learnVoice(
   limit: number,
 ): number {
   const { db, clock } = deps;
-  const replies = db.all<{ body: string; created_at: string; fan_message: string | null }>(
-    `SELECT body, created_at, (
+  const replies = db.all<{
+    body: string;
+    names: string | null;
+    created_at: string;
+    fan_message: string | null;
+  }>(
+    `SELECT body, ${fanNames('own.fan_id')} AS names, created_at, (
        SELECT body FROM messages asked
        WHERE asked.fan_id = own.fan_id AND asked.direction = 'inbound'
          AND (asked.created_at, asked.id) < (own.created_at, own.id)
@@ -39,7 +45,11 @@ export function learnVoice(
       `Ondi needs at least ${fewestReplies} real creator replies before it can learn this voice reliably.`,
     );
   }
-  const profile = analyzeCreatorMessages(replies, creatorVoiceProfileRow(db, creatorId, agencyId), clock);
+  const profile = analyzeCreatorMessages(
+    replies.map(({ body, names }) => withoutNames(body, names)),
+    creatorVoiceProfileRow(db, creatorId, agencyId),
+    clock,
+  );
   db.transaction(() => {
     saveCreatorVoiceProfile(deps, creatorId, agencyId, profile);
     removeExamples(db, creatorId, agencyId, ['historical', 'imported_history']);

@@ -12,6 +12,7 @@ import { detectMessageLanguage } from '../../creator-voice-engine/language.ts';
 import { normalizeCreatorVoiceProfile } from '../../creator-voice-engine/profile.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 import type { CreatorMessageExampleRow, CreatorVoiceProfileRow } from '../../store/rows.ts';
+import { fanNames, namesIn, withoutNames } from '../conversation/fan-names.ts';
 import { ondiVoiceProfile, type OndiVoiceStatistics } from '../conversation/voice-statistics.ts';
 import { writeCreatorRow } from '../creator-row.ts';
 import { normalizeOndiVoiceLines } from '../settings/settings.ts';
@@ -126,9 +127,35 @@ export function creatorMessageExamples(
     [creatorId, agencyId],
   );
   const { language, tone, intent } = classification;
-  return rankCreatorExamples(rows, { currentMessage, language, tone, conversationType: intent }, limit).map(
-    formatExample,
+  const ranked = rankCreatorExamples(
+    rows,
+    { currentMessage, language, tone, conversationType: intent },
+    limit,
   );
+  return ranked.map((row) => forAnybody(db, row)).filter(({ creatorMessage }) => creatorMessage);
+}
+
+/** An example without the name of the fan whose chat it comes from, as far as that is known. */
+function forAnybody(db: Reader, row: CreatorMessageExampleRow): CreatorMessageExample {
+  const example = formatExample(row);
+  const { creatorMessage, fanMessage, originalContext } = example;
+  const ofFan = db.value<string>(
+    `SELECT ${fanNames('source.fan_id')} FROM (
+       SELECT fan_id FROM messages WHERE creator_id = @creatorId AND created_at = @createdAt
+         AND substr(body, 1, 1000) = @text
+       UNION ALL
+       SELECT fan_id FROM ai_message_feedback WHERE creator_id = @creatorId
+         AND @text IN (edited_message, original_message)) source
+     LIMIT 1`,
+    { creatorId: row.creator_id, createdAt: row.created_at, text: creatorMessage },
+  );
+  const names = ofFan ?? namesIn(db, row.creator_id, [creatorMessage, fanMessage]);
+  return {
+    ...example,
+    creatorMessage: withoutNames(creatorMessage, names),
+    fanMessage: withoutNames(fanMessage, names),
+    originalContext: withoutNames(originalContext, names),
+  };
 }
 
 export interface NewExample {
