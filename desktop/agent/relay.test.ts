@@ -79,15 +79,17 @@ test('a refusal of the service, and a page that is signed out, reach the window 
   doesJob(pilot, 'ondi-send', () => signedOut);
   expect(await window.page.asks('fansly:ondi-send', { creatorId: 1 })).toEqual(signedOut);
 
-  // The user hears of it when the sync couldn't renew the sign-in either.
+  // The user hears of it when the sync couldn't renew the sign-in either, and of the other creator by the next round.
   expect(platform.desktop.notices).toEqual([]);
   platform.on('page-created', ({ page }) => {
     page.on('load-finished', () => (page as FakePage).navigate('https://fansly.com/login'));
   });
   await clock.pass(30_000);
-  expect(platform.desktop.notices).toHaveLength(1);
+  expect(platform.desktop.notices).toMatchObject(
+    ['@Star', 'other'].map((name) => ({ title: expect.stringContaining(name) as string })),
+  );
   expect(await window.page.asks('fansly:session-health')).toMatchObject({
-    sessions: [{ creatorId: 1, source: 'background_sync' }],
+    sessions: [1, 2].map((creatorId) => ({ creatorId, source: 'background_sync' })),
   });
 });
 

@@ -46,8 +46,11 @@ export type CheckpointReason =
   'before-sync' | 'after-sync' | 'before-silent-recovery' | 'silent-recovery-complete';
 
 export interface CreatorSync {
-  /** Never fails. */
-  syncCreator: (creator: SyncCreatorEntry, reason: string) => Promise<CreatorSyncResult>;
+  /** Never fails. Whoever `wasSignedOut` the last time costs one look at Fansly's home page, unless that has changed. */
+  syncCreator: (
+    creator: SyncCreatorEntry,
+    turn: { reason: string; wasSignedOut: boolean },
+  ) => Promise<CreatorSyncResult>;
   stop(): void;
 }
 
@@ -70,12 +73,14 @@ export interface CreatorSyncOptions {
 type Outcome = Pick<CreatorSyncResult, 'ok' | 'reason'>;
 const signedOut: Outcome = { ok: false, reason: 'fansly_session_not_logged_in' };
 
+export const isSignedOut = (outcome: Outcome | undefined): boolean => outcome?.reason === signedOut.reason;
+
 export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
   const { views, earningsPage, capture, intake, queue, posts, pause, clock, log } = options;
   let view: HiddenPage | null = null;
   let isStopped = false;
 
-  async function syncCreator(creator: SyncCreatorEntry, reason: string): Promise<CreatorSyncResult> {
+  const syncCreator: CreatorSync['syncCreator'] = async (creator, { reason, wasSignedOut }) => {
     const startedAt = clock.now();
     const partition = interactivePartitionForCreator(creator);
     log(`Sync started creator ${creator.id} (${reason})`);
@@ -84,7 +89,8 @@ export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
       await views.withHiddenView({ partition, ...desktopSize, script: { source: '' } }, async (page) => {
         if (isStopped) return;
         view = page;
-        outcome = await readRevenue(creator, page, reason === 'manual' ? manual : background).catch(failed);
+        const pace = reason === 'manual' ? manual : background;
+        outcome = await readRevenue(creator, page, pace, wasSignedOut).catch(failed);
         // Last, so that a change of Fansly's profile pages can't disturb the revenue.
         await options.captureCreatorMetrics(creator, page);
         await options.checkpointCreatorSession(partition, 'after-sync');
@@ -100,15 +106,21 @@ export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
       log(`Sync creator error id=${creator.id}: ${message}`);
       return { ok: false, reason: message || 'sync_error' };
     }
-  }
+  };
 
-  async function readRevenue(creator: SyncCreatorEntry, page: Page, pace: Pace): Promise<Outcome> {
+  async function readRevenue(
+    creator: SyncCreatorEntry,
+    page: Page,
+    pace: Pace,
+    wasSignedOut: boolean,
+  ): Promise<Outcome> {
     capture.begin(creator.id);
     const heard = listen(creator, page);
     await options.checkpointCreatorSession(interactivePartitionForCreator(creator), 'before-sync');
-    if (!(await earningsPage.loadEarningsPage(page, pace.load)) && !(await recover(creator, page))) {
-      const isSignedOut = await earningsPage.isLoginSurface(page);
-      const outcome = isSignedOut ? signedOut : { ok: false, reason: 'earnings_page_not_loaded' };
+    const isLoaded = !wasSignedOut && (await earningsPage.loadEarningsPage(page, pace.load));
+    if (!isLoaded && !(await recover(creator, page))) {
+      const asksForLogin = await earningsPage.isLoginSurface(page);
+      const outcome = asksForLogin ? signedOut : { ok: false, reason: 'earnings_page_not_loaded' };
       log(`Sync skipped creator ${creator.id}: ${outcome.reason}`);
       return outcome;
     }

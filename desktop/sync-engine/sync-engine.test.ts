@@ -473,12 +473,18 @@ describe('a round', () => {
     expect(await sync()).toMatchObject({ ok: true });
   });
 
-  test('rounds begin five minutes apart, requests share one, and nobody syncs twice at once', async () => {
+  test('rounds begin five minutes apart, requests share one, and a person’s sync waits for no round', async () => {
     const { engine, clock, log, platform } = await setUp({ text: () => 'Total $5.00' });
     const begun = () => log.mock.calls.filter(([message]) => /^Sync started/.test(message as string)).length;
     engine.start();
     await clock.pass(2_000);
-    expect(await engine.syncCreatorById(1)).toEqual({ ok: false, busy: true, reason: 'manual', results: [] });
+    const recovery = { reason: 'session-recovery' };
+    expect(await engine.syncCreatorById(1, recovery)).toEqual({
+      ok: false,
+      busy: true,
+      ...recovery,
+      results: [],
+    });
     await clock.pass(298_000);
     expect(begun()).toBe(1);
     await clock.pass(2_000);
@@ -493,6 +499,62 @@ describe('a round', () => {
     await clock.pass(600_000);
     expect([begun(), platform.pages().length, clock.pendingTimers]).toEqual([4, 0, 0]);
   });
+});
+
+describe('a person’s sync', () => {
+  const begun = (log: { mock: { calls: unknown[][] } }) =>
+    log.mock.calls.flatMap(([message]) => /^Sync started creator (.*)/.exec(String(message))?.[1] ?? []);
+
+  test('goes between two creators of a round, which then goes on with the others', async () => {
+    const { engine, clock, log, open } = await setUp({ creators: 4, text: () => 'Total $5.00' });
+    const round = engine.syncAllCreators();
+    await clock.pass(1_000);
+    const mine = engine.syncCreatorById(3);
+    await clock.pass(0);
+    expect(await engine.syncCreatorById(4)).toMatchObject({ busy: true });
+    await clock.pass(120_000);
+    expect(await mine).toMatchObject({ ok: true, busy: false, results: [{ creatorId: 3 }] });
+    expect((await round).results?.map(({ creatorId }) => creatorId)).toEqual([1, 2, 3, 4]);
+    expect(begun(log)).toEqual(['1 (background)', '3 (manual)', '2 (background)', '4 (background)']);
+    expect(Math.max(...open)).toBe(1);
+  });
+
+  test('of everybody leaves the round nothing to do, and a stop ends both', async () => {
+    const { engine, clock, log, platform } = await setUp({ creators: 4, text: () => 'Total $5.00' });
+    const round = engine.syncAllCreators();
+    await clock.pass(1_000);
+    const all = engine.syncAllCreators({ reason: 'manual' });
+    await clock.pass(300_000);
+    expect([(await round).results?.length, (await all).results?.length]).toEqual([4, 4]);
+    expect(begun(log)).toHaveLength(5);
+
+    const rounds = [engine.syncAllCreators(), engine.syncAllCreators({ reason: 'manual' })];
+    await clock.pass(1_000);
+    engine.stop();
+    await clock.pass(300_000);
+    await Promise.all(rounds);
+    expect([begun(log).length, platform.pages().length]).toEqual([6, 0]);
+  });
+});
+
+test('whoever is known to be signed out costs one look, until she is signed in again', async () => {
+  let isSignedIn = false;
+  const visits: string[] = [];
+  const { sync, onCreatorResult } = await setUp({
+    visit(page, url) {
+      visits.push(new URL(url).pathname);
+      if (!isSignedIn) page.navigate('https://fansly.com/login');
+    },
+    text: () => 'Total $5.00',
+  });
+  await sync();
+  expect(visits.length).toBeGreaterThan(3);
+  visits.length = 0;
+  expect(await sync()).toMatchObject({ results: [{ reason: 'fansly_session_not_logged_in' }] });
+  expect(visits).toEqual(['/home']);
+  isSignedIn = true;
+  expect(await sync()).toMatchObject({ ok: true });
+  expect(onCreatorResult).toHaveBeenCalledTimes(3);
 });
 
 test.each([

@@ -42,9 +42,11 @@ interface OverviewActionsProps {
 export function OverviewActions({ data, scope, day, onDay }: OverviewActionsProps) {
   const { say } = useTexts();
   const { environment, sync } = useAppWindow();
-  const state = useStore(sync.state, ({ sync }) => sync);
+  const { sync: state, isRequested } = useStore(sync.state);
   const canSync = Boolean(environment.bridge.requestCreatorSync);
   const isSyncing = state === 'syncing';
+  // A round in the background gives way to the user, so the button stays theirs.
+  const label = isSyncing && !isRequested ? 'idle' : state;
   const syncNow = async () => {
     await sync.request(scope === 'all' ? undefined : Number(scope));
     await data.refreshHistory();
@@ -54,10 +56,10 @@ export function OverviewActions({ data, scope, day, onDay }: OverviewActionsProp
       <Button
         size="xs"
         variant="default"
-        disabled={!canSync || isSyncing}
+        disabled={!canSync || isRequested}
         title={
           canSync
-            ? isSyncing
+            ? isRequested
               ? say('Sync is already running', 'Synk pågår redan')
               : say('Sync Fansly data now', 'Synka Fansly-data nu')
             : say(
@@ -68,7 +70,7 @@ export function OverviewActions({ data, scope, day, onDay }: OverviewActionsProp
         leftSection={<IconRefresh size={14} className={isSyncing ? styles.turning : ''} aria-hidden="true" />}
         onClick={() => void syncNow()}
       >
-        {say(...syncLabels[state])}
+        {say(...syncLabels[label])}
       </Button>
       <DateField
         label={say('Dashboard date in local timezone', 'Dashboarddatum i lokal tidszon')}

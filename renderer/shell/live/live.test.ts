@@ -112,7 +112,10 @@ test('a requested sync shows its outcome for a while; a missing login stays', as
   });
   const { sync } = createAppWindow(world, 'dark');
   const shown = () => sync.state.getState().sync;
-  await sync.request();
+  const requested = sync.request();
+  expect(sync.state.getState()).toEqual({ sync: 'syncing', isRequested: true });
+  await requested;
+  expect(sync.state.getState().isRequested).toBe(false);
   expect(shown()).toBe('busy');
   await world.clock.pass(3500);
   expect(shown()).toBe('idle');

@@ -7,7 +7,8 @@ import type { Workspace } from './workspace.ts';
 export type SyncState = 'idle' | 'syncing' | 'done' | 'busy' | 'login' | 'issue';
 
 export interface CreatorSync {
-  state: StoreApi<{ sync: SyncState }>;
+  /** While the user's own request is under way, there is nothing more to ask for. */
+  state: StoreApi<{ sync: SyncState; isRequested: boolean }>;
   /** Follows the shell's sync and reloads the creators with it, until the function returned is called. */
   follow(): () => void;
   /** The user asks for a sync of one creator, or of all without an id. */
@@ -19,7 +20,10 @@ const pollInterval = 15_000;
 const outcomeTime = 3_500;
 
 export function createCreatorSync(bridge: DesktopBridge, clock: Clock, workspace: Workspace): CreatorSync {
-  const state = createStore<{ sync: SyncState }>(() => ({ sync: 'idle' }));
+  const state = createStore<{ sync: SyncState; isRequested: boolean }>(() => ({
+    sync: 'idle',
+    isRequested: false,
+  }));
   let clearing: Timer | undefined;
 
   return {
@@ -44,7 +48,7 @@ export function createCreatorSync(bridge: DesktopBridge, clock: Clock, workspace
     async request(creatorId) {
       if (!bridge.requestCreatorSync) return;
       clearing?.cancel();
-      state.setState({ sync: 'syncing' });
+      state.setState({ sync: 'syncing', isRequested: true });
       let outcome: SyncState = 'issue';
       try {
         const round = await bridge.requestCreatorSync(creatorId);
@@ -53,7 +57,7 @@ export function createCreatorSync(bridge: DesktopBridge, clock: Clock, workspace
       } catch {
         // What went wrong is told by the outcome.
       }
-      state.setState({ sync: outcome });
+      state.setState({ sync: outcome, isRequested: false });
       // A missing login stays on screen until the next poll finds it mended.
       if (outcome !== 'login') clearing = clock.after(outcomeTime, () => state.setState({ sync: 'idle' }));
     },

@@ -35,6 +35,15 @@ test('when the creator in front goes, the next one stays, also when the first re
   expect(inFront()).toEqual([1, '1']);
 });
 
+test('the creator of the last start comes to the front, also when that is known late', () => {
+  const { inFront, navigation } = setUp();
+  expect(inFront()).toEqual([1, 'all']);
+  navigation.state.setState({ lastCreatorId: '3' });
+  expect(inFront()).toEqual([3, 'all']);
+  navigation.show('fansly');
+  expect(inFront()).toEqual([3, '3']);
+});
+
 test('who asks for a hidden creator gets nobody else, and who only returns to Fansly finds it as it was', () => {
   const { list, inFront, navigation } = setUp();
   navigation.openFansly(2);

@@ -26,7 +26,7 @@ export function createFront({ navigation, workspace }: AppWindow, pages: FanslyP
     const open = hosted().map(({ id }) => id);
     if (open.includes(wanted)) return wanted;
     if (asksForPage && wanted !== shown) return 0;
-    return [shown, Number(lastCreatorId)].find((id) => open.includes(id)) ?? open[0] ?? 0;
+    return [Number(lastCreatorId), shown].find((id) => open.includes(id)) ?? open[0] ?? 0;
   };
   const read = (shown: number): Front => {
     const creatorId = whoIsNext(shown);
