@@ -1,4 +1,4 @@
-import { type Clock, localDay } from '../base/clock.ts';
+import { type StoppedClock, localDay } from '../base/clock.ts';
 
 // The ledger's months are those of this machine's own clock, unlike the days of reports and goals.
 
@@ -9,7 +9,7 @@ export function monthWindow(year: number, month: number): { monthStart: string; 
 }
 
 /** The calendar month on this machine's own clock. */
-export function currentMonthWindow(clock: Clock) {
+export function currentMonthWindow(clock: StoppedClock) {
   const [year, month] = localDay(clock.millis()).split('-');
   return monthWindow(Number(year), Number(month));
 }

@@ -24,8 +24,10 @@ export function parseInstant(text: string | null | undefined): number {
   return Date.parse(databaseForm ? `${databaseForm[1]}T${databaseForm[2]}Z` : text);
 }
 
-/** The clock as it stands now, for work that may be done again later. */
-export function stopped(clock: Clock): Clock {
-  const [millis, now] = [clock.millis(), clock.now()];
-  return { ...clock, millis: () => millis, now: () => now };
-}
+export type StoppedClock = Pick<Clock, 'millis' | 'now'>;
+
+/** The clock as it stood then, for work that is done again later. */
+export const stoppedAt = (millis: number): StoppedClock => ({
+  millis: () => millis,
+  now: () => new Date(millis).toISOString(),
+});

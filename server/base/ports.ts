@@ -42,9 +42,3 @@ export interface WorkspaceCopy {
   /** Ends the agency's tie to the cloud: no timer and no waiting save uploads it any more. */
   unbind(agencyId: number): void;
 }
-
-/**
- * Books money for a creator, all of the work or nothing. Other devices may have booked the same: then the work is done
- * once more on top of their books, with the id that the creator has there. An `event` in its result is followed too.
- */
-export type Book = <Result>(creatorId: number, work: (creatorId: number) => Result) => Result;

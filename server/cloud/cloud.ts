@@ -5,16 +5,18 @@ import type { Sessions } from '../auth/sessions.ts';
 import type { Clock } from '../base/clock.ts';
 import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
-import type { AccountMirror, Book, WorkspaceCopy, WorkspaceSync } from '../base/ports.ts';
+import type { AccountMirror, WorkspaceCopy, WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
+import type { Booking } from '../store/booking.ts';
 import type { Store } from '../store/database.ts';
 import type { CloudAccountClient } from './account-client.ts';
 import { createMirror } from './mirror.ts';
 import { type LocalIdentity, createProvisioning } from './provisioning.ts';
-import { cloudSnapshotReadGate, holdPullsDuringChanges } from './read-gate.ts';
+import { cloudSnapshotReadGate, holdPullsDuringChanges, resumeTies } from './read-gate.ts';
 import { createCopiesRoutes } from './copies-routes.ts';
 import { createSessionChecks } from './session-checks.ts';
 import { createHydrateDesktopState } from './desktop-state-load.ts';
+import { createOtherWorkspaces } from './other-workspaces.ts';
 import { createOwnChanges } from './own-changes.ts';
 import { createTeamAccess } from './team-access.ts';
 import { createWorkspaceLoads } from './workspace-loads.ts';
@@ -50,21 +52,25 @@ export function createCloud(deps: {
   activeAgencyId: ActiveAgencyId;
   cloudAccount: CloudAccountClient;
   reconcileStoredOndiDeliveries: (agencyId: number) => void;
+  bookings: readonly Booking[];
+  reportOf: Parameters<typeof createOwnChanges>[0]['reportOf'];
   /** What other devices have changed is here. */
   onRenewed: (agencyId: number) => void;
   onRoleChanged: (agencyId: number) => void;
 }) {
   const { db, clock, log, settings } = deps;
   const ties = createWorkspaceTies(deps);
-  const ownChanges = settings.cloudOnlyDesktop ? createOwnChanges(deps) : undefined;
+  const ownChanges = createOwnChanges(deps);
   const teamAccess = createTeamAccess(deps);
   const hydrateDesktopState = createHydrateDesktopState(db, {
     access: teamAccess,
     onAhead: (agencyId) => saves.queueDesktopStateSync(agencyId, { immediate: true }),
   });
-  const pulls = createWorkspacePulls({ ...deps, ties, hydrateDesktopState, ownChanges });
-  const saves = createWorkspaceSaves({ ...deps, ties, pulls, ownChanges, teamAccess });
-  const loads = createWorkspaceLoads({ ...deps, ties, hydrateDesktopState, ownChanges, saves, teamAccess });
+  const otherWorkspaces = createOtherWorkspaces({ ...deps, ties, ownChanges });
+  const copies = { ...deps, ties, hydrateDesktopState, ownChanges, otherWorkspaces, teamAccess };
+  const pulls = createWorkspacePulls(copies);
+  const saves = createWorkspaceSaves({ ...copies, pulls });
+  const loads = createWorkspaceLoads({ ...copies, saves });
   const provisioning = createProvisioning(deps);
   const sessionChecks = createSessionChecks({ ...deps, ties, saves, loads, provisioning });
   const mirror = createMirror(deps);
@@ -106,16 +112,15 @@ export function createCloud(deps: {
   };
   const validate: SessionValidator = sessionChecks.validateCloudBackedSession;
   const middleware: RequestHandler[] = [
+    resumeTies({ ...deps, ties, saves, ownChanges }),
     cloudSnapshotReadGate({ ...deps, ties, loads, pulls }),
     holdPullsDuringChanges({ ties }),
   ];
 
-  const book: Book = ownChanges?.book ?? ((creatorId, work) => db.transaction(() => work(creatorId)));
-
   return {
     validate,
     middleware,
-    book,
+    book: ownChanges.book,
     workspaceSync,
     accountMirror,
     workspaceCopy,

@@ -10,8 +10,13 @@ import { desktopStateTables, linksOf } from './workspace-tables.ts';
 
 const rowsInStep = 2000;
 
-/** Puts the loaded rows in the place of what the tables hold. */
-type SwapIn = () => void;
+/** The loaded rows, beside the tables. */
+export interface Incoming {
+  /** The name of a table of theirs in statements. */
+  name(table: string): string;
+  /** Puts them in the place of what the tables hold, together with what `then` writes. */
+  swapIn(then?: () => void): void;
+}
 
 /**
  * Replaces the workspace tables with the rows of a state, all or nothing. Row ids are those of the database that
@@ -23,7 +28,7 @@ type SwapIn = () => void;
 export type HydrateDesktopState = (
   agencyId: number,
   state: ReceivedState,
-  use?: (swapIn: SwapIn) => void | Promise<void>,
+  use?: (incoming: Incoming) => void | Promise<void>,
 ) => Promise<void>;
 
 export function createHydrateDesktopState(
@@ -35,7 +40,7 @@ export function createHydrateDesktopState(
   },
 ): HydrateDesktopState {
   let previous: Promise<unknown> = Promise.resolve();
-  return (agencyId, state, use = (swapIn) => swapIn()) => {
+  return (agencyId, state, use = ({ swapIn }) => swapIn()) => {
     const turn = previous.then(async () => {
       const isAhead = await hydrate(db, team?.access, agencyId, state, use);
       if (isAhead) team!.onAhead(agencyId);
@@ -50,7 +55,7 @@ async function hydrate(
   access: TeamAccess | undefined,
   agencyId: number,
   state: ReceivedState,
-  use: (swapIn: SwapIn) => void | Promise<void>,
+  use: (incoming: Incoming) => void | Promise<void>,
 ): Promise<boolean> {
   const present = desktopStateTables.filter(([, table]) => tableExists(db, table));
   const staging = openStaging(
@@ -73,13 +78,19 @@ async function hydrate(
     const remaining = `SELECT id FROM creators JOIN ${staging.name('creators')} USING (id, agency_id, created_at)`;
     const outdated = `creator_employee_assignments WHERE creator_id NOT IN (${remaining})`;
     let isAhead = false;
-    await use(() => {
-      access?.note(agencyId);
-      staging.write(() => (isAhead = access?.mergeInto((table) => staging.name(table)) ?? false));
-      staging.swapIn({
-        emptied: [outdated, 'cloud_revisions'],
-        followUp: () => (isAhead = access?.follow(agencyId) || isAhead),
-      });
+    await use({
+      name: staging.name,
+      swapIn(then) {
+        access?.note(agencyId);
+        staging.write(() => (isAhead = access?.mergeInto((table) => staging.name(table)) ?? false));
+        staging.swapIn({
+          emptied: [outdated, 'cloud_revisions'],
+          followUp() {
+            isAhead = access?.follow(agencyId) || isAhead;
+            then?.();
+          },
+        });
+      },
     });
     return isAhead;
   } finally {

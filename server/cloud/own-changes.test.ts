@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { bookings, reportOf } from '../crm/routes.ts';
 import { type Store, openDatabase } from '../store/database.ts';
 import { prepareDatabase } from '../store/prepare.ts';
 import { fakeClock } from '../testing/fake-clock.ts';
@@ -19,14 +20,14 @@ function createDevice() {
   const db = openDatabase(':memory:');
   prepareDatabase(db, { clock: fakeClock(), log, skipLegacyImport: true });
   db.run("INSERT INTO agencies (id, name, slug) VALUES (?, 'A', 'a')", [agencyId]);
-  const own = createOwnChanges({ db, log });
+  const own = createOwnChanges({ db, log, bookings, reportOf: (id) => reportOf(db, id) });
   const hydrate = createHydrateDesktopState(db);
   return {
     db,
     async pull(other: { db: Store }) {
       const copy = new Blob(['{"revision":1,"state":', await desktopStateRows(other.db, agencyId), '}']);
       const { state } = await readEnvelope(copy.stream());
-      await hydrate(agencyId, state!, (swapIn) => void own.renew(agencyId, swapIn));
+      await hydrate(agencyId, state!, (incoming) => void own.renew(agencyId, 1, incoming));
     },
   };
 }
@@ -167,13 +168,13 @@ test('an id never comes to mean another row', async () => {
   expect(Math.max(...ids)).toBeLessThan(2 ** 30);
 });
 
-test('a database file keeps nothing of it, and opens again', () => {
+test('a database file opens again', () => {
   const folder = mkdtempSync(join(tmpdir(), 'dovra-own-changes-'));
   try {
     for (let run = 0; run < 2; run++) {
       const db = openDatabase(join(folder, 'crm.sqlite'));
       prepareDatabase(db, { clock: fakeClock(), log, skipLegacyImport: true });
-      createOwnChanges({ db, log });
+      createOwnChanges({ db, log, bookings, reportOf: (id) => reportOf(db, id) });
       db.close();
     }
   } finally {

@@ -1,11 +1,14 @@
 import type { RequestHandler } from 'express';
+import type { Sessions } from '../auth/sessions.ts';
 import { readSessionToken } from '../auth/tokens.ts';
 import type { Clock } from '../base/clock.ts';
 import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
 import type { Settings } from '../base/settings.ts';
+import type { OwnChanges } from './own-changes.ts';
 import type { WorkspaceLoads } from './workspace-loads.ts';
 import type { WorkspacePulls } from './workspace-pulls.ts';
+import type { WorkspaceSaves } from './workspace-saves.ts';
 import type { WorkspaceTies } from './workspace-ties.ts';
 
 const sessionPath = '/api/auth/me';
@@ -21,7 +24,8 @@ interface GateDeps {
 
 /**
  * In cloud-only mode, reads are answered from a workspace that the cloud has confirmed within the last minutes. They
- * wait for a download only when it is older than that, and get 503 when there is none to be had.
+ * wait for a download only when it is older than that, and get 503 when there is none to be had. A workspace in a file
+ * never keeps them waiting.
  */
 export function cloudSnapshotReadGate(deps: GateDeps): RequestHandler {
   const { clock, log, ties, loads, pulls, settings } = deps;
@@ -29,16 +33,18 @@ export function cloudSnapshotReadGate(deps: GateDeps): RequestHandler {
 
   return async (request, response, next) => {
     const { auth } = request;
-    if (
-      !settings.cloudOnlyDesktop ||
-      request.method !== 'GET' ||
-      !auth ||
-      !request.path.startsWith('/api/')
-    ) {
+    if (request.method !== 'GET' || !auth || !request.path.startsWith('/api/')) {
       next();
       return;
     }
     const agencyId = auth.agency.id;
+    if (!settings.cloudOnlyDesktop) {
+      if (ties.get(agencyId)?.failure !== 'signed out') {
+        pulls.refreshDesktopStateFromCloud(agencyId).catch(warn('Cloud workspace background refresh failed'));
+      }
+      next();
+      return;
+    }
     if (!ties.get(agencyId) && request.path === sessionPath && request.cloudAuthValidation.validated) {
       await loads
         .loadDesktopStateFromCloud(agencyId, readSessionToken(request))
@@ -68,6 +74,31 @@ export function cloudSnapshotReadGate(deps: GateDeps): RequestHandler {
     next();
   };
 }
+
+/**
+ * A workspace in a file outlasts a restart, and so do its sessions: their first request binds it to the cloud again, and
+ * brings what was changed before to it.
+ */
+export const resumeTies =
+  (deps: {
+    ties: WorkspaceTies;
+    saves: Pick<WorkspaceSaves, 'queueDesktopStateSync'>;
+    ownChanges: Pick<OwnChanges, 'has'>;
+    sessions: Pick<Sessions, 'isFromCloud'>;
+    settings: Pick<Settings, 'cloudOnlyDesktop'>;
+  }): RequestHandler =>
+  (request, _response, next) => {
+    const { auth } = request;
+    const { ties, ownChanges } = deps;
+    if (auth && !deps.settings.cloudOnlyDesktop && !ties.get(auth.agency.id)) {
+      const { agency, sessionId } = auth;
+      const tie = deps.sessions.isFromCloud(sessionId) && ties.resume(agency.id, readSessionToken(request));
+      if (tie && ownChanges.has(agency.id)) {
+        deps.saves.queueDesktopStateSync(agency.id, { immediate: true });
+      }
+    }
+    next();
+  };
 
 /** Keeps loads of another workspace from dropping what a request has written before its answer queues the save. */
 export const holdPullsDuringChanges =

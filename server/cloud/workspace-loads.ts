@@ -1,12 +1,11 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Sessions } from '../auth/sessions.ts';
 import type { Settings } from '../base/settings.ts';
-import type { Store } from '../store/database.ts';
-import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
 import type { CloudAccountClient } from './account-client.ts';
 import type { HydrateDesktopState } from './desktop-state-load.ts';
 import { noRows } from './desktop-state-reader.ts';
 import { requestDesktopState } from './desktop-state-request.ts';
+import type { OtherWorkspaces } from './other-workspaces.ts';
 import type { OwnChanges } from './own-changes.ts';
 import type { TeamAccess } from './team-access.ts';
 import type { WorkspaceSaves } from './workspace-saves.ts';
@@ -20,17 +19,17 @@ export type WorkspaceLoads = ReturnType<typeof createWorkspaceLoads>;
 
 /** Brings workspaces from the cloud into the local tables, which hold one agency's at a time. */
 export function createWorkspaceLoads(deps: {
-  db: Store;
   cloudAccount: CloudAccountClient;
   ties: WorkspaceTies;
   hydrateDesktopState: HydrateDesktopState;
-  ownChanges: OwnChanges | undefined;
+  ownChanges: OwnChanges;
+  otherWorkspaces: OtherWorkspaces;
   teamAccess: TeamAccess;
   sessions: Pick<Sessions, 'endSessionsOfAgency'>;
   saves: Pick<WorkspaceSaves, 'saveAll' | 'takeOver' | 'queueDesktopStateSync'>;
   settings: Pick<Settings, 'cloudOnlyDesktop'>;
 }) {
-  const { db, cloudAccount, ties, saves, ownChanges, settings } = deps;
+  const { cloudAccount, ties, saves, ownChanges, otherWorkspaces, settings } = deps;
   const loads = new Map<string, Promise<void>>();
   let lastLoad: Promise<unknown> = Promise.resolve();
 
@@ -67,19 +66,21 @@ export function createWorkspaceLoads(deps: {
     const knownRevision = known?.revision;
     const { revision, state } = await requestDesktopState(cloudAccount, token);
     if (!settings.cloudOnlyDesktop) {
-      const isHere = !known && ties.storedRevision(agencyId) === revision;
+      const isHere = ties.storedRevision(agencyId) === revision;
       if (!state || isHere) {
         // A durable database keeps its rows; the next save brings them to the cloud.
-        ties.bind(agencyId, token, revision).dirty = true;
+        ties.bind(agencyId, token, revision);
+        if (!isHere) ownChanges.unfollow(agencyId);
+        saves.queueDesktopStateSync(agencyId, { immediate: true });
         return true;
       }
-      refuseLosses(agencyId);
+      otherWorkspaces.refuseLosses(agencyId);
     }
     let isDone = false;
-    await deps.hydrateDesktopState(agencyId, state ?? noRows, (swapIn) => {
+    await deps.hydrateDesktopState(agencyId, state ?? noRows, (incoming) => {
       const tie = ties.get(agencyId);
       if (tie !== known) throw new Error('Somebody signed out of the workspace meanwhile');
-      const inDanger = ties.all().filter((other) => !ownChanges || other !== tie);
+      const inDanger = ties.all().filter((other) => other !== tie);
       if (inDanger.some((other) => isUnsaved(other) || other.changing.size > 0)) return;
       isDone = true;
       if (tie && tie.revision !== knownRevision) {
@@ -87,15 +88,15 @@ export function createWorkspaceLoads(deps: {
         tie.token = token;
         return;
       }
-      if (!settings.cloudOnlyDesktop) refuseLosses(agencyId);
-      const hasOwnChanges = ownChanges ? ownChanges.renew(agencyId, swapIn) : void swapIn();
+      if (!settings.cloudOnlyDesktop) otherWorkspaces.refuseLosses(agencyId);
+      const others = otherWorkspaces.tied(agencyId);
+      const hasOwnChanges = ownChanges.renew(agencyId, revision, incoming);
       ties.bind(agencyId, token, revision);
       if (hasOwnChanges) saves.queueDesktopStateSync(agencyId, { immediate: true });
       // Their rows are gone. Saved like this they would empty their copies, so they are loaded again when next used.
-      for (const other of ties.unbindOthers(agencyId)) {
-        // Outside cloud-only mode only the next sign-in loads them.
-        if (!settings.cloudOnlyDesktop) deps.sessions.endSessionsOfAgency(other);
-      }
+      ties.unbindOthers(agencyId);
+      // Outside cloud-only mode only the next sign-in loads them.
+      if (!settings.cloudOnlyDesktop) others.forEach((other) => deps.sessions.endSessionsOfAgency(other));
     });
     return isDone;
   }
@@ -110,27 +111,6 @@ export function createWorkspaceLoads(deps: {
       await saves.saveAll();
     }
     throw new Error(stillChanging);
-  }
-
-  /** Stops a load that would remove rows which were never in the cloud, or not in their present state. */
-  function refuseLosses(agencyId: number): void {
-    const safe = ties.all().filter((tie) => !isUnsaved(tie) && !tie.failure);
-    const ids = safe.map((tie) => tie.agencyId);
-    // Whatever it was changed to since, the cloud's newer copy comes first.
-    if (ties.storedRevision(agencyId) !== undefined) ids.push(agencyId);
-    const inDanger = db.value<string>(
-      `SELECT a.name FROM agencies a
-       WHERE a.id NOT IN (SELECT value FROM json_each(@ids)) AND (
-         EXISTS (SELECT 1 FROM creators c WHERE c.agency_id = a.id AND (
-           c.platform_creator_id <> '${PLACEHOLDER_CREATOR_ID}' OR EXISTS (SELECT 1 FROM fans WHERE creator_id = c.id)))
-         -- Every new agency gets scripts, and the default one its tags and scripts anew at every start.
-         OR a.slug <> 'local-agency' AND a.id <> @agencyId AND (
-           EXISTS (SELECT 1 FROM scripts WHERE agency_id = a.id) OR EXISTS (SELECT 1 FROM tags WHERE agency_id = a.id)))
-       LIMIT 1`,
-      { ids: JSON.stringify(ids), agencyId },
-    );
-    if (inDanger !== undefined)
-      throw new Error(`The workspace ${inDanger} on this computer is stored nowhere else`);
   }
 
   return { loadDesktopStateFromCloud };

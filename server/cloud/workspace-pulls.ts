@@ -4,6 +4,7 @@ import { type CloudAccountClient, CloudAccountError } from './account-client.ts'
 import type { HydrateDesktopState } from './desktop-state-load.ts';
 import { noRows } from './desktop-state-reader.ts';
 import { requestDesktopState } from './desktop-state-request.ts';
+import type { OtherWorkspaces } from './other-workspaces.ts';
 import type { OwnChanges } from './own-changes.ts';
 import { isOwnSave } from './own-saves.ts';
 import { type RefreshOutcome, type Tie, type WorkspaceTies, hasChanges } from './workspace-ties.ts';
@@ -18,8 +19,8 @@ export function createWorkspacePulls(deps: {
   cloudAccount: CloudAccountClient;
   ties: WorkspaceTies;
   hydrateDesktopState: HydrateDesktopState;
-  /** None outside cloud-only mode, where only a sign-in replaces rows. */
-  ownChanges: OwnChanges | undefined;
+  ownChanges: OwnChanges;
+  otherWorkspaces: OtherWorkspaces;
   settings: Pick<Settings, 'stateRefreshIntervalMs'>;
   onRenewed: (agencyId: number) => void;
 }) {
@@ -38,6 +39,7 @@ export function createWorkspacePulls(deps: {
     if (!force && (isFresh || clock.millis() < tie.nextPullAt)) {
       return { ok: true, unchanged: true };
     }
+    if (!force && deps.otherWorkspaces.isInTheWay(agencyId)) return { ok: true, unchanged: true };
     return (tie.pulling ??= pull(tie).finally(() => (tie.pulling = undefined)));
   }
 
@@ -51,10 +53,12 @@ export function createWorkspacePulls(deps: {
     tie.verifiedAt = clock.millis();
     if (await isOwnSave(tie, envelope)) ties.standOn(tie, revision);
     let outcome: RefreshOutcome = { ok: true, unchanged: true, revision };
-    if (revision <= tie.revision || !ownChanges) return outcome;
-    await deps.hydrateDesktopState(tie.agencyId, state ?? noRows, (swapIn) => {
+    if (revision <= tie.revision) return outcome;
+    deps.otherWorkspaces.refuseAny(tie.agencyId);
+    await deps.hydrateDesktopState(tie.agencyId, state ?? noRows, (incoming) => {
       if (ties.get(tie.agencyId) !== tie || revision <= tie.revision) return;
-      ownChanges.renew(tie.agencyId, swapIn);
+      deps.otherWorkspaces.refuseAny(tie.agencyId);
+      ownChanges.renew(tie.agencyId, revision, incoming);
       ties.standOn(tie, revision);
       outcome = { ok: true, updated: true, revision };
     });

@@ -8,6 +8,7 @@ import { desktopStateRows } from './desktop-state-export.ts';
 import { readEnvelope } from './desktop-state-reader.ts';
 import type { OwnChanges } from './own-changes.ts';
 import { stateFingerprint } from './own-saves.ts';
+import { workspaceInTheWay } from './other-workspaces.ts';
 import type { TeamAccess } from './team-access.ts';
 import type { WorkspacePulls } from './workspace-pulls.ts';
 import { type SaveOutcome, type Tie, type WorkspaceTies, isUnsaved, stopTimers } from './workspace-ties.ts';
@@ -30,7 +31,7 @@ export function createWorkspaceSaves(deps: {
   cloudAccount: CloudAccountClient;
   ties: WorkspaceTies;
   pulls: WorkspacePulls;
-  ownChanges: OwnChanges | undefined;
+  ownChanges: OwnChanges;
   teamAccess: Pick<TeamAccess, 'note'>;
   reconcileStoredOndiDeliveries: (agencyId: number) => void;
 }) {
@@ -56,17 +57,17 @@ export function createWorkspaceSaves(deps: {
       if (answer.status !== 409) {
         // Otherwise a pull has already brought what was saved on top of it.
         if (tie.revision === revision) {
-          ownChanges?.forgetSent();
-          ties.standOn(tie, Number(answer.body.revision) || revision + 1);
+          db.transaction(() => {
+            ownChanges.forgetSent(tie.agencyId);
+            ties.standOn(tie, Number(answer.body.revision) || revision + 1);
+          });
         }
         return answer.body;
       }
       if (tie.revision !== revision) continue;
       // Once it has had to wait, it tries again until it gets through.
-      if (ownChanges && conflicts === 0) await untilPullIsDue(tie);
-      if (ownChanges || tie.unanswered.size) {
-        await deps.pulls.refreshDesktopStateFromCloud(tie.agencyId, { force: true });
-      }
+      if (conflicts === 0) await untilPullIsDue(tie);
+      await deps.pulls.refreshDesktopStateFromCloud(tie.agencyId, { force: true });
       if (tie.revision === revision) {
         throw new CodedError(
           'Cloud workspace changed on another device. Reload before saving again.',
@@ -81,7 +82,7 @@ export function createWorkspaceSaves(deps: {
     const { revision, token } = tie;
     tie.dirty = false;
     const exported = desktopState(tie.agencyId);
-    ownChanges?.markSent();
+    ownChanges.markSent(tie.agencyId);
     const state = await exported;
     if (ties.get(tie.agencyId) !== tie) return undefined;
     if (tie.holds > 0) {
@@ -134,8 +135,8 @@ export function createWorkspaceSaves(deps: {
   }
 
   function failureOf(error: unknown): NonNullable<Tie['failure']> {
-    // Where changes can be made again on top of the other device's, a later try may succeed.
-    if (error instanceof CodedError) return ownChanges ? 'outage' : 'refused';
+    // Changes can be made again on top of the other device's, so a later try may succeed.
+    if (error instanceof CodedError) return error.code === workspaceInTheWay ? 'refused' : 'outage';
     // Without an answer, or with one that decides nothing, another try may succeed.
     if (!(error instanceof CloudAccountError) || error.status >= 500 || [408, 429].includes(error.status)) {
       return 'outage';

@@ -74,39 +74,52 @@ export function createWorkspaceTies({ db, clock }: { db: Writer; clock: Clock })
     tie.verifiedAt = clock.millis();
     tie.unanswered.clear();
     if (ties.get(tie.agencyId) !== tie) return;
-    db.run('INSERT OR REPLACE INTO cloud_revisions (agency_id, revision) VALUES (?, ?)', [
-      tie.agencyId,
-      revision,
-    ]);
+    db.run(
+      `INSERT INTO cloud_revisions (agency_id, revision) VALUES (?, ?)
+       ON CONFLICT DO UPDATE SET revision = excluded.revision`,
+      [tie.agencyId, revision],
+    );
   }
+
+  function tieOf(agencyId: number, token: string, revision: number): Tie {
+    const tie: Tie = ties.get(agencyId) ?? {
+      agencyId,
+      token,
+      revision,
+      verifiedAt: 0,
+      dirty: false,
+      failures: 0,
+      nextPullAt: 0,
+      hurries: 0,
+      changing: new Set(),
+      holds: 0,
+      unanswered: new Set(),
+    };
+    ties.set(agencyId, tie);
+    tie.token = token;
+    return tie;
+  }
+
+  /** The revision that the agency's rows stood on when an earlier run of the service left them. */
+  const storedRevision = (agencyId: number) =>
+    db.value<number>('SELECT revision FROM cloud_revisions WHERE agency_id = ?', [agencyId]);
 
   return {
     get: (agencyId: number) => ties.get(agencyId),
     all: () => [...ties.values()],
     /** Binds the agency, or gives its tie a new session and revision. */
     bind(agencyId: number, token: string, revision: number): Tie {
-      const tie: Tie = ties.get(agencyId) ?? {
-        agencyId,
-        token,
-        revision,
-        verifiedAt: 0,
-        dirty: false,
-        failures: 0,
-        nextPullAt: 0,
-        hurries: 0,
-        changing: new Set(),
-        holds: 0,
-        unanswered: new Set(),
-      };
-      ties.set(agencyId, tie);
-      tie.token = token;
+      const tie = tieOf(agencyId, token, revision);
       standOn(tie, revision);
       return tie;
     },
+    /** Takes up the tie of an earlier run, if there was one. */
+    resume(agencyId: number, token: string): Tie | undefined {
+      const revision = storedRevision(agencyId);
+      return revision === undefined ? undefined : tieOf(agencyId, token, revision);
+    },
     standOn,
-    /** The revision that the agency's rows stood on when an earlier run of the service left them. */
-    storedRevision: (agencyId: number) =>
-      db.value<number>('SELECT revision FROM cloud_revisions WHERE agency_id = ?', [agencyId]),
+    storedRevision,
     unbind,
     /** Unbinds every other agency and tells which they were. */
     unbindOthers(agencyId: number): number[] {

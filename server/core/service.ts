@@ -18,12 +18,14 @@ import { refuseReservedNames } from '../base/outside-http.ts';
 import type { Settings } from '../base/settings.ts';
 import { cloudRoutes, createCloud, createCloudAccountClient } from '../cloud/routes.ts';
 import {
+  bookings,
   createCrmReaders,
   createEventIntake,
   createExtensionSocket,
   createExtensionTabs,
   crmRoutes,
   extensionSocketPath,
+  reportOf,
 } from '../crm/routes.ts';
 import { revenueLabRoutes } from '../revenue-lab/routes.ts';
 import { openDatabase } from '../store/database.ts';
@@ -90,6 +92,8 @@ export async function createService(deps: ServiceDeps) {
     activeAgencyId,
     cloudAccount,
     reconcileStoredOndiDeliveries: (agencyId) => reconcileStoredOndiDeliveries({ db, clock }, agencyId),
+    bookings,
+    reportOf: (eventId) => reportOf(db, eventId),
     onRenewed: (agencyId) => freshState.pushAll(agencyId),
     onRoleChanged: (agencyId) => freshState.closeFormerOwners(agencyId),
   });

@@ -1,6 +1,6 @@
 import type { Route, RouteDeps } from '../auth/route.ts';
 import type { Clock } from '../base/clock.ts';
-import type { Book } from '../base/ports.ts';
+import type { Book, Booking } from '../store/booking.ts';
 import type { Reader } from '../store/database.ts';
 import { createDraftRoutes } from './chats/extension-socket-drafts.ts';
 import type { ExtensionTabs } from './chats/extension-socket-tabs.ts';
@@ -16,8 +16,8 @@ import { createFanRoutes } from './fans/fans-routes.ts';
 import { smartLists } from './fans/fans-smart-lists.ts';
 import { createNoteRoutes } from './fans/notes.ts';
 import { createTagRoutes } from './fans/tags.ts';
-import { createRevenueRoutes } from './revenue/revenue-routes.ts';
-import type { EventIntake } from './sales/events.ts';
+import { createRevenueRoutes, incomeBookings } from './revenue/revenue-routes.ts';
+import { type EventIntake, eventBooking, tipsBooking } from './sales/events.ts';
 import { createPurchaseRoutes } from './sales/purchases.ts';
 import { createScriptUseRoute } from './scripts/script-use.ts';
 import { createScriptRoutes } from './scripts/scripts.ts';
@@ -26,6 +26,10 @@ import { createVaultRoutes } from './vault/vault.ts';
 export { createExtensionSocket, extensionSocketPath } from './chats/extension-socket.ts';
 export { createExtensionTabs } from './chats/extension-socket-tabs.ts';
 export { createEventIntake } from './sales/events.ts';
+export { reportOf } from './sales/stored-report.ts';
+
+/** All work that books money. */
+export const bookings = [eventBooking, tipsBooking, ...incomeBookings] as Booking[];
 
 /** The agency's records: creators, fans, chats, scripts, media and sales. */
 export function crmRoutes(

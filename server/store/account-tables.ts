@@ -181,6 +181,53 @@ export const creatorAccess = table(
 export const cloudRevisions = table('cloud_revisions', {
   agency_id: 'INTEGER NOT NULL PRIMARY KEY REFERENCES agencies(id) ON DELETE CASCADE',
   revision: 'INTEGER NOT NULL',
+  /** Whether the tables below know all of those changes. Rows that older builds have worked on begin without. */
+  is_followed: 'INTEGER NOT NULL DEFAULT 0',
+});
+
+// What was changed here and isn't in the cloud yet. It has to outlast a restart, and goes when the cloud has it.
+
+export const ownChanges = table(
+  'own_changes',
+  {
+    agency_id: 'INTEGER NOT NULL',
+    table_name: 'TEXT NOT NULL',
+    row_id: 'INTEGER NOT NULL',
+    /** The row as it was, as JSON; nothing for a new one. */
+    before: 'TEXT',
+    is_sent: 'INTEGER NOT NULL DEFAULT 0',
+  },
+  { constraints: ['PRIMARY KEY(table_name, row_id, is_sent)'] },
+);
+
+export const ownBookings = table('own_bookings', {
+  id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+  agency_id: 'INTEGER NOT NULL',
+  creator_id: 'INTEGER NOT NULL',
+  name: 'TEXT NOT NULL',
+  input: 'TEXT NOT NULL',
+  event_id: 'INTEGER',
+  is_sent: 'INTEGER NOT NULL DEFAULT 0',
+});
+
+/** Rows with higher ids than these were added here. */
+export const ownFirstIds = table(
+  'own_first_ids',
+  {
+    agency_id: 'INTEGER NOT NULL',
+    table_name: 'TEXT NOT NULL',
+    own: 'INTEGER NOT NULL DEFAULT 0',
+    /** Where they begin once the save under way is taken. */
+    saved: 'INTEGER NOT NULL DEFAULT 0',
+  },
+  { constraints: ['PRIMARY KEY(agency_id, table_name)'] },
+);
+
+/** Changes that still have to be made again on top of the copy that has just taken the workspace's place. */
+export const ownChangesLeft = table('own_changes_left', {
+  id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+  agency_id: 'INTEGER NOT NULL',
+  change: 'TEXT NOT NULL',
 });
 
 export const accountTables = [
@@ -196,4 +243,8 @@ export const accountTables = [
   creatorEmployeeAssignments,
   creatorAccess,
   cloudRevisions,
+  ownChanges,
+  ownBookings,
+  ownFirstIds,
+  ownChangesLeft,
 ];

@@ -1,9 +1,10 @@
 import type { Request, Response } from 'express';
 import { resolveAgencyIdInput } from '../../auth/agency-input.ts';
-import { type Clock, stopped } from '../../base/clock.ts';
+import { type Clock, stoppedAt } from '../../base/clock.ts';
 import { refuse } from '../../base/errors.ts';
-import type { Book, FreshState } from '../../base/ports.ts';
+import type { FreshState } from '../../base/ports.ts';
 import { type JsonObject, isRecord, recordOf, toText } from '../../base/values.ts';
+import type { Book, Booking } from '../../store/booking.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 import type { CreatorRow } from '../../store/rows.ts';
 import { findCreator } from '../creators/creators.ts';
@@ -42,21 +43,12 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; book: Book
   function snapshot(request: Request, response: Response): void {
     const { body, creator } = readReport(db, request.body);
     const { id: creatorId, agency_id: agencyId } = creator;
-    const clock = stopped(deps.clock);
+    const millis = deps.clock.millis();
     const source = toText(body.source) || 'desktop-sync-engine';
     const isRealtime = liveSources.snapshot.includes(source);
-    const figures = parseRevenueSnapshotPayload(body, clock.millis());
 
-    if (isRealtime) markConnected(db, creatorId, clock.now());
-    const { deltaSummary, appliedCount } = book(creatorId, (creatorId) => {
-      takeProfileHandle(db, creatorId, profileHandleOf(body), clock.now());
-      if (body.mode === 'absolute' && isMonthAmongKnownDays(db, creatorId, figures, clock)) {
-        return applyRestOfMonth(db, creatorId, figures, clock);
-      }
-      if (body.replaceMonth === true) clearCreatorMonthStats(db, creatorId, clock);
-      const apply = body.mode === 'absolute' ? applyRevenueSnapshotAbsolute : applyRevenueSnapshotDiff;
-      return apply(db, creatorId, figures, clock.now());
-    });
+    if (isRealtime) markConnected(db, creatorId, deps.clock.now());
+    const { figures, deltaSummary, appliedCount } = book(snapshotBooking, creatorId, { body, millis });
     freshState.emitState({ agencyId, creatorId, isRealtime });
     const { day, currency } = figures;
     const total = Object.values(deltaSummary).reduce((sum, cents) => sum + cents, 0);
@@ -72,26 +64,12 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; book: Book
   function batch(request: Request, response: Response): void {
     const { body, creator } = readReport(db, request.body);
     const { id: creatorId, agency_id: agencyId } = creator;
-    const clock = stopped(deps.clock);
-    const rows = Array.isArray(body.rows) ? body.rows.filter(isRecord) : [];
-    const told = readToldPeriod(body.told);
-    if (rows.length === 0 && !told) refuse(400, 'rows are required');
-    const isRealtime = liveSources.batch.includes(toText(body.source) || 'fansly-api');
+    const rows = rowsOf(body);
+    if (rows.length === 0 && !readToldPeriod(body.told)) refuse(400, 'rows are required');
+    const isRealtime = isLiveBatch(body);
     const lifetimeTotalCents = normalizeMoney(body.lifetimeTotalCents);
 
-    book(creatorId, (creatorId) => {
-      if (isRealtime) markConnected(db, creatorId, clock.now());
-      const toldFurther = told && beginToldPeriod(db, creatorId, told);
-      for (const { day, currency, totals = {}, replaceMonth } of rows) {
-        // A told period has emptied its days already.
-        if (replaceMonth === true && !told) clearCreatorMonthStats(db, creatorId, clock);
-        const figures = parseRevenueSnapshotPayload({ day, currency, totals }, clock.millis());
-        if (figures.day === toldFurther) continue;
-        applyRevenueSnapshotAbsolute(db, creatorId, figures, clock.now());
-      }
-      if (told && !toldFurther) addLaterSales(db, creatorId, told);
-      upsertCreatorLifetimeRevenue(db, creatorId, lifetimeTotalCents, clock.now());
-    });
+    book(batchBooking, creatorId, { body, millis: deps.clock.millis() });
     freshState.emitState({ agencyId, creatorId, isRealtime });
     response.json({ ok: true, creatorId, appliedCount: rows.length, lifetimeTotalCents });
   }
@@ -100,8 +78,7 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; book: Book
   function lifetime(request: Request, response: Response): void {
     const { body, creator } = readReport(db, request.body);
     const lifetimeTotalCents = normalizeMoney(body.lifetimeTotalCents);
-    const now = deps.clock.now();
-    book(creator.id, (creatorId) => upsertCreatorLifetimeRevenue(db, creatorId, lifetimeTotalCents, now));
+    book(lifetimeBooking, creator.id, { lifetimeTotalCents, now: deps.clock.now() });
     freshState.emitState({ agencyId: creator.agency_id, creatorId: creator.id, isRealtime: true });
     response.json({ ok: true, creatorId: creator.id, lifetimeTotalCents });
   }
@@ -115,6 +92,65 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; book: Book
     response.json({ ok: true, creatorId: creator.id, lastSyncAt });
   }
 }
+
+interface IncomeReport {
+  body: JsonObject;
+  millis: number;
+}
+
+const snapshotBooking = {
+  name: 'income of a day',
+  work(db: Writer, creatorId: number, { body, millis }: IncomeReport) {
+    const clock = stoppedAt(millis);
+    const figures = parseRevenueSnapshotPayload(body, millis);
+    return { figures, ...apply() };
+
+    function apply() {
+      takeProfileHandle(db, creatorId, profileHandleOf(body), clock.now());
+      if (body.mode === 'absolute' && isMonthAmongKnownDays(db, creatorId, figures, clock)) {
+        return applyRestOfMonth(db, creatorId, figures, clock);
+      }
+      if (body.replaceMonth === true) clearCreatorMonthStats(db, creatorId, clock);
+      const applyFigures = body.mode === 'absolute' ? applyRevenueSnapshotAbsolute : applyRevenueSnapshotDiff;
+      return applyFigures(db, creatorId, figures, clock.now());
+    }
+  },
+} satisfies Booking<IncomeReport>;
+
+const rowsOf = ({ rows }: JsonObject) => (Array.isArray(rows) ? rows.filter(isRecord) : []);
+const isLiveBatch = ({ source }: JsonObject) => liveSources.batch.includes(toText(source) || 'fansly-api');
+
+const batchBooking = {
+  name: 'income of many days',
+  work(db: Writer, creatorId: number, { body, millis }: IncomeReport) {
+    const clock = stoppedAt(millis);
+    const told = readToldPeriod(body.told);
+    if (isLiveBatch(body)) markConnected(db, creatorId, clock.now());
+    const toldFurther = told && beginToldPeriod(db, creatorId, told);
+    for (const { day, currency, totals = {}, replaceMonth } of rowsOf(body)) {
+      // A told period has emptied its days already.
+      if (replaceMonth === true && !told) clearCreatorMonthStats(db, creatorId, clock);
+      const figures = parseRevenueSnapshotPayload({ day, currency, totals }, millis);
+      if (figures.day === toldFurther) continue;
+      applyRevenueSnapshotAbsolute(db, creatorId, figures, clock.now());
+    }
+    if (told && !toldFurther) addLaterSales(db, creatorId, told);
+    upsertCreatorLifetimeRevenue(db, creatorId, normalizeMoney(body.lifetimeTotalCents), clock.now());
+  },
+} satisfies Booking<IncomeReport>;
+
+interface LifetimeReport {
+  lifetimeTotalCents: number;
+  now: string;
+}
+
+const lifetimeBooking = {
+  name: 'lifetime income',
+  work: (db: Writer, creatorId: number, { lifetimeTotalCents, now }: LifetimeReport) =>
+    upsertCreatorLifetimeRevenue(db, creatorId, lifetimeTotalCents, now),
+} satisfies Booking<LifetimeReport>;
+
+export const incomeBookings = [snapshotBooking, batchBooking, lifetimeBooking];
 
 function readReport(db: Reader, raw: unknown): { body: JsonObject; creator: CreatorRow } {
   const body = recordOf(raw);

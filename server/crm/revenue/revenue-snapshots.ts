@@ -1,5 +1,5 @@
 import { currentMonthWindow } from '../../analytics/local-months.ts';
-import { type Clock, localDay } from '../../base/clock.ts';
+import { type StoppedClock, localDay } from '../../base/clock.ts';
 import { type JsonObject, isRecord, toNumber, toText } from '../../base/values.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 import type { DailyStatRow } from '../../store/rows.ts';
@@ -165,7 +165,7 @@ export function isMonthAmongKnownDays(
   db: Reader,
   creatorId: number,
   { day, currency, totals }: RevenueSnapshot,
-  clock: Clock,
+  clock: StoppedClock,
 ): boolean {
   const { monthStart, monthEnd } = currentMonthWindow(clock);
   if (day !== monthStart) return false;
@@ -191,7 +191,7 @@ export function applyRestOfMonth(
   db: Writer,
   creatorId: number,
   { currency, totals }: RevenueSnapshot,
-  clock: Clock,
+  clock: StoppedClock,
 ): AppliedSnapshot {
   const { monthStart, monthEnd } = currentMonthWindow(clock);
   const restDay = hasToldDay(db, creatorId, monthStart) ? localDay(clock.millis()) : monthStart;
@@ -221,7 +221,7 @@ export function applyRestOfMonth(
 }
 
 /** Clears the creator's days of the month that it is now, whatever month the figures to come are of. */
-export function clearCreatorMonthStats(db: Writer, creatorId: number, clock: Clock): void {
+export function clearCreatorMonthStats(db: Writer, creatorId: number, clock: StoppedClock): void {
   const { monthStart, monthEnd } = currentMonthWindow(clock);
   db.run('DELETE FROM daily_stats WHERE creator_id = ? AND day >= ? AND day < ?', [
     creatorId,

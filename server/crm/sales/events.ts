@@ -1,6 +1,7 @@
 import { type Clock, parseInstant, readInstant } from '../../base/clock.ts';
-import type { Book, FreshState } from '../../base/ports.ts';
+import type { FreshState } from '../../base/ports.ts';
 import { cents, type JsonObject, isRecord, recordOf, toNumber, toText } from '../../base/values.ts';
+import type { Book, Booking } from '../../store/booking.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 import type { CreatorRow, EventRow, FanRow } from '../../store/rows.ts';
 import { resolveCreator } from '../creators/creators.ts';
@@ -47,10 +48,11 @@ export function createEventIntake(deps: {
   return {
     registerEvent(payload, agencyId) {
       // All of it or nothing: a retry after a half-stored event would pass for a repetition, its money never booked.
-      const now = clock.now();
-      const { event, creator, fan, ...result } = deps.book(Number(payload.creatorId), (creatorId) =>
-        storeEvent(db, { ...payload, creatorId }, agencyId, now),
-      );
+      const { event, creator, fan, ...result } = deps.book(eventBooking, Number(payload.creatorId), {
+        payload,
+        agencyId,
+        now: clock.now(),
+      });
       if (result.inserted && isWorthAnnouncing(payload, event, clock.millis())) {
         freshState.emitPurchase(agencyId, announcement(payload, event, creator, fan));
       }
@@ -63,21 +65,38 @@ export function createEventIntake(deps: {
       // The ledger is read every minute, and seldom has news.
       const changes = changesOf(countToldTips(db, creatorId, fan, tips, parseInstant(now)));
       if (changes === 0) return 0;
-      const { fanId } = deps.book(creatorId, (id) =>
-        storeToldTips(db, { creatorId: id, fan, tips }, agencyId, now),
-      );
+      const { fanId } = deps.book(tipsBooking, creatorId, { fan, tips, agencyId, now });
       freshState.emitState({ agencyId, fanId, creatorId });
       return changes;
     },
   };
 }
 
-function storeToldTips(
-  db: Writer,
-  { creatorId, fan, tips }: { creatorId: number; fan: JsonObject; tips: ToldTip[] },
-  agencyId: number,
-  now: string,
-) {
+interface EventReport {
+  payload: JsonObject;
+  agencyId: number;
+  now: string;
+}
+
+export const eventBooking = {
+  name: 'event',
+  work: (db: Writer, creatorId: number, { payload, agencyId, now }: EventReport) =>
+    storeEvent(db, { ...payload, creatorId }, agencyId, now),
+} satisfies Booking<EventReport>;
+
+interface TipReport {
+  fan: JsonObject;
+  tips: ToldTip[];
+  agencyId: number;
+  now: string;
+}
+
+export const tipsBooking = {
+  name: 'told tips',
+  work: storeToldTips,
+} satisfies Booking<TipReport>;
+
+function storeToldTips(db: Writer, creatorId: number, { fan, tips, agencyId, now }: TipReport) {
   const { lost, found } = countToldTips(db, creatorId, fan, tips, parseInstant(now));
   const buyer = upsertFan(db, fan, creatorId, now);
   for (const { event } of found) giveTo(db, event, buyer.id);

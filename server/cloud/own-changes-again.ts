@@ -1,0 +1,187 @@
+import { errorMessage } from '../base/errors.ts';
+import type { Log } from '../base/log.ts';
+import { recordOf, safeJson, toNullableInt } from '../base/values.ts';
+import type { Booking } from '../store/booking.ts';
+import type { Store, Value } from '../store/database.ts';
+import { type FollowedTable, type Row, assignments } from './own-changes-tables.ts';
+
+/** How to tell, where no key does, that another device has added the same. */
+const same: Record<string, string> = {
+  vault_items: 'creator_id = @creator_id AND fansly_media_id = @fansly_media_id AND album_id = @album_id',
+  revenue_goals: 'agency_id = @agency_id AND creator_id IS @creator_id',
+};
+/** These name bookings' events, so they come after them. */
+const afterBookings = 'ai_agent_drafts';
+
+export interface Change {
+  table: string;
+  /** Absent when the row was added here. */
+  before?: Row;
+  /** Absent when it was deleted. */
+  now?: Row;
+  /** Nobody knows what the row was before, or whether there was one. */
+  isUnfollowed?: boolean;
+}
+
+/** Ids there of the rows that the other device has too, by table and id here. */
+type Ids = Map<string, number>;
+const idThere = (ids: Ids, table: string, id: number) => ids.get(`${table} ${id}`) ?? id;
+
+/** Makes an agency's changes and bookings again on top of the copy of another device that is in the tables now. */
+export function createMakeAgain(deps: {
+  db: Store;
+  log: Log;
+  tables: readonly FollowedTable[];
+  bookings: readonly Booking[];
+}) {
+  const { db, log, tables } = deps;
+  const fansTable = tables.find(({ name }) => name === 'fans')!;
+
+  /** `fans` are those that the changed rows belong to. */
+  return function makeAgain(agencyId: number, all: readonly Change[], fans: Map<Value, Row>): void {
+    const isThere = (id: Value) => db.get('SELECT 1 FROM creators WHERE id = ?', [id]) !== undefined;
+    const changes = all.filter(
+      ({ table, now }) => table !== assignments || (now && !isThere(now.creator_id!)),
+    );
+    const ids: Ids = new Map();
+    const changesTo = new Map(
+      tables.map(({ name }) => [name, changes.filter(({ table }) => table === name)]),
+    );
+    for (const { name, isIt } of tables) {
+      for (const { before, now } of changesTo.get(name) ?? []) {
+        // Only bookings delete fans, and find out for themselves whether there is anything to a fan.
+        if (before && !now && name !== 'fans')
+          attempt(name, () => db.run(`DELETE FROM ${name} WHERE ${isIt}`, before));
+      }
+    }
+    for (const table of tables) {
+      if (table.name === afterBookings) {
+        countUses();
+        bookAgain(agencyId, ids);
+      }
+      for (const change of changesTo.get(table.name) ?? [])
+        attempt(table.name, () => putBack(agencyId, table, change, ids, fans));
+    }
+  };
+
+  function attempt(name: string, work: () => void): void {
+    try {
+      db.transaction(work);
+    } catch (error) {
+      log.warn(`A change to ${name} doesn't fit what another device has saved: ${errorMessage(error)}`);
+    }
+  }
+
+  function putBack(
+    agencyId: number,
+    table: FollowedTable,
+    { before, now, isUnfollowed }: Change,
+    ids: Ids,
+    fans: Map<Value, Row>,
+  ): void {
+    if (!now) return;
+    const { name } = table;
+    // A column that the app has got since begins blank.
+    const row = { ...table.blank, ...now };
+    for (const { column, parent, required } of table.links) {
+      if (row[column] === null) continue;
+      row[column] = idThere(ids, parent, row[column] as number);
+      if (db.get(`SELECT 1 FROM ${parent} WHERE id = ?`, [row[column]])) continue;
+      const fan = parent === 'fans' && fans.get(row[column]);
+      // There was nothing to the fan there, but here there is.
+      if (fan) row[column] = add(agencyId, fansTable, fan).id!;
+      // What belonged to a row that is deleted there went with it.
+      else if (required) return;
+      else row[column] = null;
+    }
+    let there = db.get<Row>(`SELECT * FROM ${name} WHERE ${table.isIt}`, before ?? row);
+    if (!before) {
+      // As good as never: both devices gave out the same id.
+      if (there && 'id' in row && !isSameRow(table, there, row, isUnfollowed)) row.id = null;
+      there =
+        (same[name] && db.get<Row>(`SELECT * FROM ${name} WHERE ${same[name]}`, row)) ||
+        add(agencyId, table, row);
+    }
+    if (!there) return;
+    if ('id' in now) ids.set(`${name} ${now.id as number}`, there.id as number);
+    const changed = isUnfollowed
+      ? newerColumns(table, there, row)
+      : table.changeable.filter((column) => column in now && now[column] !== (before ?? table.blank)[column]);
+    const merged = { ...there };
+    for (const column of changed) merged[column] = later(column, there[column]!, row[column]!);
+    if (changed.some((column) => merged[column] !== there[column])) db.run(table.change, merged);
+  }
+
+  /** Adds the row, or answers the one there that has a key of it. */
+  function add(agencyId: number, { name, add, isNumbered }: FollowedTable, row: Row): Row {
+    const there = db.get<Row>(add, row)!;
+    if (isNumbered) {
+      // Its id may be lower than those that tell what was added here.
+      db.run(
+        'INSERT INTO own_changes (agency_id, table_name, row_id) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
+        [agencyId, name, there.id!],
+      );
+    }
+    return there;
+  }
+
+  /** An offer whose time of sending was put back is sent, and was a use of its script. */
+  function countUses(): void {
+    const isNew = `status = 'prepared' AND sent_at IS NOT NULL`;
+    db.run(
+      `UPDATE scripts SET use_count = use_count + uses
+       FROM (SELECT script_id, COUNT(*) AS uses FROM ppv_offers WHERE ${isNew} GROUP BY script_id)
+       WHERE id = script_id`,
+    );
+    db.run(`UPDATE ppv_offers SET status = 'sent' WHERE ${isNew}`);
+  }
+
+  function bookAgain(agencyId: number, ids: Ids): void {
+    const booked = db.all<{ id: number; creator_id: number; name: string; input: string; event_id: number }>(
+      'SELECT * FROM own_bookings WHERE agency_id = ? ORDER BY id',
+      [agencyId],
+    );
+    for (const { id, creator_id, name, input, event_id } of booked) {
+      attempt('the books', () => {
+        const booking = deps.bookings.find((known) => known.name === name);
+        if (!booking) throw new Error(`Nobody knows how to book ${name}`);
+        const creatorId = idThere(ids, 'creators', creator_id);
+        const eventId = eventIdOf(booking.work(db, creatorId, safeJson(input)));
+        if (eventId) ids.set(`events ${event_id}`, eventId);
+        db.run('UPDATE own_bookings SET creator_id = ?, event_id = ?, is_sent = 0 WHERE id = ?', [
+          creatorId,
+          eventId,
+          id,
+        ]);
+      });
+    }
+  }
+}
+
+export const eventIdOf = (result: unknown) => toNullableInt(recordOf(recordOf(result).event).id);
+
+/** Times only go forward. */
+const later = (column: string, there: Value, here: Value): Value =>
+  column.endsWith('_at') && there !== null && here !== null && there > here ? there : here;
+
+/** Whether two rows of one id are one. */
+function isSameRow(
+  { name, changeable }: FollowedTable,
+  there: Row,
+  here: Row,
+  isUnfollowed = false,
+): boolean {
+  if (there.created_at !== here.created_at) return false;
+  if (!isUnfollowed || 'updated_at' in here) return true;
+  // Nothing tells which of two texts is the newer one, so both stay.
+  return (
+    ('created_at' in here && name !== 'scripts') ||
+    changeable.every((column) => there[column] === here[column])
+  );
+}
+
+/** Where nobody knows what was changed here, the row that was written last counts, and what the other leaves open. */
+function newerColumns({ changeable, blank }: FollowedTable, there: Row, here: Row): string[] {
+  if ('updated_at' in here && here.updated_at! > there.updated_at!) return changeable;
+  return changeable.filter((column) => there[column] === blank[column]);
+}

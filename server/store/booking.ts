@@ -1,0 +1,18 @@
+import type { Writer } from './database.ts';
+
+/**
+ * Work that books money for a creator. Other devices may have booked the same: then it is done once more on top of their
+ * books, with the id that the creator has there, perhaps after a restart. So all that it needs is in `input`, which is
+ * kept as JSON, and `name` mustn't change. An `event` in its result is followed too.
+ */
+export interface Booking<Input extends object = object, Result = unknown> {
+  name: string;
+  work(db: Writer, creatorId: number, input: Input): Result;
+}
+
+/** Does it now, all of the work or nothing. */
+export type Book = <Input extends object, Result>(
+  booking: Booking<Input, Result>,
+  creatorId: number,
+  input: Input,
+) => Result;
