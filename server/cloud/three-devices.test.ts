@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { localDay } from '../base/clock.ts';
@@ -34,18 +37,25 @@ interface Device {
   email: string;
   clock: FakeClock;
   service: TestService;
+  /** Where it keeps the workspace, unless that lives in the cloud alone. */
+  file?: string;
+  token: string;
   window?: Caller;
   agencyId: number;
   creatorId: number;
   isCutOff: boolean;
 }
 
-async function startDevice(cloud: CloudStandIn, email: string, now: string): Promise<Device> {
+async function startDevice(
+  cloud: CloudStandIn,
+  { email, file }: Pick<Device, 'email' | 'file'>,
+  now: string,
+): Promise<Device> {
   const clock = fakeClock(now);
-  const device = { email, clock, agencyId: 0, creatorId: 0, isCutOff: false } as Device;
+  const device = { email, file, clock, token: '', agencyId: 0, creatorId: 0, isCutOff: false } as Device;
   device.service = await startTestService({
     clock,
-    env: { ...cloud.env, ...cloudOnly },
+    env: { ...cloud.env, ...(file ? { CRM_DATABASE_PATH: file } : cloudOnly) },
     http: async (...request) => {
       if (device.isCutOff) throw new TypeError('cut off');
       return fetch(...request);
@@ -55,11 +65,13 @@ async function startDevice(cloud: CloudStandIn, email: string, now: string): Pro
 }
 
 /** Half a day at three desks of one agency. `random` decides, so that a seed shows the same mix of events again. */
-async function workTogether(random: (below: number) => number, steps: number) {
+async function workTogether(random: (below: number) => number, steps: number, folder?: string) {
   const cloud = await startCloudStandIn();
   for (const email of emails) cloud.account({ email, agency: 'North' });
   const start = fakeClock().now();
-  const devices = await Promise.all(emails.map((email) => startDevice(cloud, email, start)));
+  const devices = await Promise.all(
+    emails.map((email) => startDevice(cloud, { email, file: folder && join(folder, email) }, start)),
+  );
   const facts = createFacts();
   const pick = <Item>(items: readonly Item[]) => items[random(items.length)]!;
 
@@ -75,20 +87,40 @@ async function workTogether(random: (below: number) => number, steps: number) {
       password: 'correct horse battery',
     });
     if (answer.status !== 200) return false;
-    device.window = caller(service.baseUrl, { cookie: `crm_session=${sessionCookie(answer.headers)}` });
+    device.token = sessionCookie(answer.headers);
+    device.window = caller(service.baseUrl, { cookie: `crm_session=${device.token}` });
     device.agencyId = answer.body.agency.id;
     device.creatorId = (await device.window.get('/api/creators')).body[0]?.id;
     return true;
   }
   async function save(device: Device): Promise<boolean> {
+    if (device.file) return isSaved(device);
     const { body } = await device.service.shell.post('/api/cloud/sync', { agencyId: device.agencyId });
     if (body.ok) facts.saved(device);
     return body.ok === true;
   }
+  /** A workspace in a file has no order to save now: the timers see to it, and whoever reads has it refreshed. */
+  async function isSaved({ service: { db }, window }: Device): Promise<boolean> {
+    await window?.get('/api/scripts');
+    await pass(2 * second);
+    await sleep(30);
+    return (
+      db.value('SELECT revision FROM cloud_revisions') === cloud.workspace('north').revision &&
+      !db.get('SELECT 1 FROM own_changes') &&
+      !db.get('SELECT 1 FROM own_bookings')
+    );
+  }
   async function restart(device: Device) {
     await device.service.stop();
-    const { email, clock } = device;
-    devices[devices.indexOf(device)] = await startDevice(cloud, email, clock.now());
+    const { clock, token, window, agencyId, creatorId } = device;
+    const started = await startDevice(cloud, device, clock.now());
+    // Its session is still good as well.
+    if (device.file && window) {
+      const cookie = `crm_session=${token}`;
+      Object.assign(started, { token, agencyId, creatorId });
+      started.window = caller(started.service.baseUrl, { cookie });
+    }
+    devices[devices.indexOf(device)] = started;
   }
   const scriptsOn = async ({ window }: Device): Promise<any[]> => {
     const { status, body } = await window!.get('/api/scripts?limit=200');
@@ -204,7 +236,7 @@ async function workTogether(random: (below: number) => number, steps: number) {
     else if (dice < 92) cloud.next('PUT /desktop-state', { status: 503 });
     else if (dice < 95) {
       if (random(2)) await save(device);
-      facts.killed(device);
+      if (!device.file) facts.killed(device);
       device.isCutOff = true;
       await restart(device);
     } else if (dice < 97 && (await save(device))) await restart(device);
@@ -268,12 +300,20 @@ const sums = [
    FROM scripts`,
 ];
 
-test.each([1, 2, 5])(
-  'three devices lose nothing and count each sale once (%i)',
-  async (seed) => {
+test.each([
+  [1, 'in the cloud'],
+  [2, 'in the cloud'],
+  [5, 'in the cloud'],
+  [1, 'in files'],
+  [2, 'in files'],
+  [3, 'in files'],
+])(
+  'three devices lose nothing and count each sale once (%i, %s)',
+  async (seed, place) => {
+    const folder = place === 'in files' ? mkdtempSync(join(tmpdir(), 'dovra-devices-')) : undefined;
     let value = seed * 7919;
     const random = (below: number) => (value = (value * 48_271) % 2_147_483_647) % below;
-    const { state, facts, sold, databases, stop } = await workTogether(random, 100);
+    const { state, facts, sold, databases, stop } = await workTogether(random, 100, folder);
     try {
       const wrong = facts
         .map(([name, { value }]) => ({ name, value, found: lookUp(state, name) }))
@@ -296,6 +336,7 @@ test.each([1, 2, 5])(
       }
     } finally {
       await stop();
+      if (folder) rmSync(folder, { recursive: true });
     }
   },
   120_000,
