@@ -1,8 +1,8 @@
 import { CodedError } from '../base/errors.ts';
 import type { Settings } from '../base/settings.ts';
 import type { Reader } from '../store/database.ts';
-import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
 import type { OwnChanges } from './own-changes.ts';
+import { hasCreators } from './own-changes-tables.ts';
 import { type WorkspaceTies, isUnsaved } from './workspace-ties.ts';
 
 /** The code of a refusal that another try won't change. */
@@ -33,20 +33,16 @@ export function createOtherWorkspaces(deps: {
     return tie ? !isUnsaved(tie) && !tie.failure : !deps.ownChanges.has(agencyId);
   };
 
-  /** A workspace that has rows here, besides the safe ones. */
+  /** Another workspace that has rows here, besides the safe ones. The agency's own come in again on top of the copy. */
   function find(agencyId: number, safe: readonly number[]): string | undefined {
-    // Its own rows come in again on top of the copy, as far as they have ever stood on one.
-    const own = ties.storedRevision(agencyId) === undefined ? [] : [agencyId];
     return db.value<string>(
+      // Every new agency gets scripts, and the default one its tags and scripts anew at every start.
       `SELECT a.name FROM agencies a
-       WHERE a.id NOT IN (SELECT value FROM json_each(@ids)) AND (
-         EXISTS (SELECT 1 FROM creators c WHERE c.agency_id = a.id AND (
-           c.platform_creator_id <> '${PLACEHOLDER_CREATOR_ID}' OR EXISTS (SELECT 1 FROM fans WHERE creator_id = c.id)))
-         -- Every new agency gets scripts, and the default one its tags and scripts anew at every start.
-         OR a.slug <> 'local-agency' AND a.id <> @agencyId AND (
+       WHERE a.id <> @agencyId AND a.id NOT IN (SELECT value FROM json_each(@safe)) AND (
+         ${hasCreators('a.id')} OR a.slug <> 'local-agency' AND (
            EXISTS (SELECT 1 FROM scripts WHERE agency_id = a.id) OR EXISTS (SELECT 1 FROM tags WHERE agency_id = a.id)))
        LIMIT 1`,
-      { ids: JSON.stringify([...safe, ...own]), agencyId },
+      { safe: JSON.stringify(safe), agencyId },
     );
   }
 

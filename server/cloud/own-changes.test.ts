@@ -16,18 +16,24 @@ const warnings: string[] = [];
 const log = { info() {}, warn: (text: string) => void warnings.push(text), error() {} };
 
 /** One of the agency's devices, without its service. */
-function createDevice() {
-  const db = openDatabase(':memory:');
+function createDevice(path = ':memory:') {
+  const db = openDatabase(path);
   prepareDatabase(db, { clock: fakeClock(), log, skipLegacyImport: true });
-  db.run("INSERT INTO agencies (id, name, slug) VALUES (?, 'A', 'a')", [agencyId]);
+  db.run("INSERT OR IGNORE INTO agencies (id, name, slug) VALUES (?, 'A', 'a')", [agencyId]);
   const own = createOwnChanges({ db, log, bookings, reportOf: (id) => reportOf(db, id) });
   const hydrate = createHydrateDesktopState(db);
   return {
     db,
-    async pull(other: { db: Store }) {
+    async pull(other: { db: Store }, { crash = false } = {}) {
       const copy = new Blob(['{"revision":1,"state":', await desktopStateRows(other.db, agencyId), '}']);
       const { state } = await readEnvelope(copy.stream());
-      await hydrate(agencyId, state!, (incoming) => void own.renew(agencyId, 1, incoming));
+      await hydrate(agencyId, state!, ({ name, swapIn }) => {
+        const swapAndCrash = (then?: () => void) => {
+          swapIn(then);
+          if (crash) throw new Error('crash');
+        };
+        own.renew(agencyId, 1, { name, swapIn: swapAndCrash });
+      });
     },
   };
 }
@@ -168,15 +174,24 @@ test('an id never comes to mean another row', async () => {
   expect(Math.max(...ids)).toBeLessThan(2 ** 30);
 });
 
-test('a database file opens again', () => {
+test('a crash between the other device’s copy and the own changes loses neither', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'dovra-own-changes-'));
   try {
-    for (let run = 0; run < 2; run++) {
-      const db = openDatabase(join(folder, 'crm.sqlite'));
-      prepareDatabase(db, { clock: fakeClock(), log, skipLegacyImport: true });
-      createOwnChanges({ db, log, bookings, reportOf: (id) => reportOf(db, id) });
-      db.close();
-    }
+    const path = join(folder, 'crm.sqlite');
+    const first = createDevice(path);
+    await first.pull(there);
+    first.db.exec("UPDATE scripts SET title = 'Here'; INSERT INTO notes (fan_id, body) VALUES (1, 'Here')");
+    there.db.exec("UPDATE scripts SET body = 'There'");
+    await expect(first.pull(there, { crash: true })).rejects.toThrow('crash');
+    expect(first.db.value('SELECT title FROM scripts')).toBe('Title');
+    first.db.close();
+
+    const { db } = createDevice(path);
+    expect(db.all('SELECT title, s.body, n.body AS note FROM scripts s, notes n')).toEqual([
+      { title: 'Here', body: 'There', note: 'Note' },
+      { title: 'Here', body: 'There', note: 'Here' },
+    ]);
+    db.close();
   } finally {
     rmSync(folder, { recursive: true });
   }

@@ -5,7 +5,14 @@ import type { Store, Value } from '../store/database.ts';
 import { columns } from '../store/schema.ts';
 import type { Incoming } from './desktop-state-load.ts';
 import { type Change, createMakeAgain, eventIdOf } from './own-changes-again.ts';
-import { type Row, agencyOf, assignments, followedTables, rowAsJson } from './own-changes-tables.ts';
+import {
+  type Row,
+  agencyOf,
+  assignments,
+  hasCreators,
+  followedTables,
+  rowAsJson,
+} from './own-changes-tables.ts';
 import { desktopStateTables } from './workspace-tables.ts';
 
 // Other devices save to the same copy in the cloud. When one of them was faster, its copy is loaded here and what was
@@ -37,10 +44,6 @@ export function createOwnChanges(deps: {
     .map(([, name]) => name)
     .filter((name) => columns(db, name).includes('id'));
   follow();
-  // The process may have ended in the middle of it.
-  for (const { id } of db.all<{ id: number }>('SELECT DISTINCT agency_id AS id FROM own_changes_left')) {
-    finish(id);
-  }
 
   function follow(): void {
     const note = (name: string, event: string, row: string, before: string) => {
@@ -200,6 +203,11 @@ export function createOwnChanges(deps: {
     });
   }
 
+  // The process may have ended in the middle of it.
+  for (const { id } of db.all<{ id: number }>('SELECT DISTINCT agency_id AS id FROM own_changes_left')) {
+    finish(id);
+  }
+
   return {
     book,
     /** Whether anything was changed here that the cloud doesn't have, as far as is known. */
@@ -215,6 +223,13 @@ export function createOwnChanges(deps: {
     /** The agency's rows don't stand on what the cloud has, so whatever differs counts as changed here. */
     unfollow: (agencyId: number): void =>
       void db.run('UPDATE cloud_revisions SET is_followed = 0 WHERE agency_id = ?', [agencyId]),
+    /** Somebody may have worked here before the agency had a copy. */
+    adopt: (agencyId: number): void =>
+      void db.run(
+        `INSERT INTO cloud_revisions (agency_id, revision)
+         SELECT id, 0 FROM agencies WHERE id = ? AND ${hasCreators('agencies.id')} ON CONFLICT DO NOTHING`,
+        [agencyId],
+      ),
     /** A save is about to take up all that has been changed. */
     markSent(agencyId: number): void {
       db.transaction(() => {
@@ -258,8 +273,7 @@ export function createOwnChanges(deps: {
       try {
         incoming.swapIn(() => {
           for (const name of notes) db.run(`DELETE FROM ${name}`);
-          const isStale = isFollowed === undefined ? '1' : 'agency_id <> @agencyId';
-          db.run(`DELETE FROM own_bookings WHERE ${isStale}`, isFollowed === undefined ? {} : { agencyId });
+          db.run('DELETE FROM own_bookings WHERE agency_id <> ?', [agencyId]);
           db.run(
             'INSERT OR REPLACE INTO cloud_revisions (agency_id, revision, is_followed) VALUES (?, ?, 1)',
             [agencyId, revision],

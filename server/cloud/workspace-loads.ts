@@ -90,6 +90,7 @@ export function createWorkspaceLoads(deps: {
       }
       if (!settings.cloudOnlyDesktop) otherWorkspaces.refuseLosses(agencyId);
       const others = otherWorkspaces.tied(agencyId);
+      if (!settings.cloudOnlyDesktop) ownChanges.adopt(agencyId);
       const hasOwnChanges = ownChanges.renew(agencyId, revision, incoming);
       ties.bind(agencyId, token, revision);
       if (hasOwnChanges) saves.queueDesktopStateSync(agencyId, { immediate: true });

@@ -1,0 +1,156 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openDatabase } from '../store/database.ts';
+import { sessionCookie } from '../testing/cloud-service.ts';
+import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
+import { type Caller, type TestService, caller, startTestService } from '../testing/test-service.ts';
+
+// A cloud account whose workspace lives in a file here, and on other machines as well.
+
+const password = 'correct horse battery';
+let folder: string;
+let cloud: CloudStandIn;
+let service: TestService;
+let ada: Caller & { token: string };
+let creatorId: number;
+
+const start = async () => {
+  const env = { ...cloud.env, CRM_DATABASE_PATH: join(folder, 'crm.sqlite') };
+  service = await startTestService({ env, http: fetch });
+};
+const as = (token: string) => ({ ...caller(service.baseUrl, { cookie: `crm_session=${token}` }), token });
+async function signIn(email = 'ada@example.com') {
+  const answer = await service.stranger.post('/api/auth/login', { email, password });
+  expect(answer.status).toBe(200);
+  return as(sessionCookie(answer.headers));
+}
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'dovra-file-workspace-'));
+  cloud = await startCloudStandIn();
+  cloud.account({ email: 'ada@example.com' });
+  await start();
+  ada = await signIn();
+  creatorId = (await ada.post('/api/creators', { handle: 'nightowl', displayName: 'Night Owl' })).body.id;
+  await ada.post('/api/scripts', script('First'));
+  await saved();
+});
+afterEach(async () => {
+  await service.stop();
+  await cloud.stop();
+  rmSync(folder, { recursive: true });
+});
+
+const copy = () => cloud.workspace('northern-lights');
+const script = (title: string) => ({ title, body: `${title} body`, category: 'All' });
+const titles = () =>
+  copy()
+    .state.scripts.map(({ title }: any) => title)
+    .sort();
+/** Everything is in the cloud, and stays quiet. */
+const saved = () =>
+  vi.waitFor(
+    () => {
+      service.clock.advance(5000);
+      expect(service.db.value('SELECT revision FROM cloud_revisions')).toBe(copy().revision);
+      expect(
+        service.db.get('SELECT 1 FROM own_changes UNION ALL SELECT 1 FROM own_bookings'),
+      ).toBeUndefined();
+      expect(service.db.value('SELECT MAX(own < saved) FROM own_first_ids')).toBe(0);
+    },
+    { timeout: 5000 },
+  );
+/** Another machine saves first. */
+function saveElsewhere(change: (state: any) => void) {
+  const { revision, state } = structuredClone(copy());
+  change(state);
+  Object.assign(copy(), { revision: revision + 1, state });
+}
+
+test('work that an older build couldn’t save comes together with what others have saved', async () => {
+  const identified = await ada.post('/api/fans/identify', { creatorId, platformFanId: '700', handle: 'sam' });
+  await saved();
+  cloud.goAway();
+  const fanId = identified.body.id;
+  const { body: note } = await ada.post(`/api/fans/${fanId}/notes`, { body: 'Here' });
+  await ada.post(`/api/fans/${fanId}/tags`, { name: 'Whale' });
+  const [first] = (await ada.get('/api/scripts')).body;
+  await ada.patch(`/api/scripts/${first.id}`, { body: 'Edited here' });
+  const use = { creatorId, body: 'Look', priceCents: 2500, platformFanId: '700', handle: 'sam' };
+  await ada.post(`/api/scripts/${first.id}/use`, use);
+  const sale = {
+    creatorId,
+    type: 'purchase',
+    amountCents: 2500,
+    sourceHash: 'fansly-ppv:1:1',
+    fanslyMediaId: 'medium',
+    fan: { platformFanId: '700', handle: 'sam' },
+    createdAt: service.clock.now(),
+  };
+  expect((await service.shell.post('/api/internal/purchase', sale)).status).toBe(200);
+  await service.stop();
+
+  // What that build's file is like.
+  const db = openDatabase(join(folder, 'crm.sqlite'));
+  for (const table of ['own_changes', 'own_bookings', 'own_first_ids', 'own_changes_left'])
+    db.exec(`DROP TABLE ${table}`);
+  db.exec('ALTER TABLE cloud_revisions DROP COLUMN is_followed');
+  db.close();
+
+  cloud.comeBack();
+  saveElsewhere((state) => {
+    // Both have given out the same ids.
+    state.notes.push({ ...note, id: note.id, fan_id: fanId, body: 'There', created_at: '2026-01-01' });
+    state.scripts.push({ ...state.scripts[0], id: first.id + 1, title: 'There', created_at: '2026-01-01' });
+    state.scripts[0].title = 'Renamed there';
+  });
+  await start();
+  ada = await signIn();
+  await saved();
+
+  const { state } = copy();
+  expect(state.notes.map(({ body }: any) => body).sort()).toEqual(['Here', 'There']);
+  expect(state.scripts.map(({ title, body }: any) => `${title}: ${body}`).sort()).toEqual([
+    'First: Edited here',
+    'Renamed there: First body',
+    'There: First body',
+  ]);
+  expect(state.events).toMatchObject([{ amount_cents: 2500, source_hash: 'fansly-ppv:1:1' }]);
+  expect(state.fans).toMatchObject([{ platform_fan_id: '700', total_spend_cents: 2500 }]);
+  expect(state.fanTags).toHaveLength(1);
+  expect(state.ppvOffers).toHaveLength(1);
+  expect(service.warnings).toEqual([]);
+});
+
+test('after a restart the open session goes on bringing changes to the cloud, and others’ here', async () => {
+  cloud.goAway();
+  await ada.post('/api/scripts', script('Offline'));
+  await service.stop();
+  cloud.comeBack();
+  saveElsewhere((state) => (state.scripts[0].title = 'There'));
+  await start();
+  ada = as(ada.token);
+  expect((await ada.get('/api/scripts')).body).toHaveLength(2);
+  await saved();
+  expect(titles()).toEqual(['Offline', 'There']);
+
+  // Without any change here it is refreshed all the same.
+  saveElsewhere((state) => (state.scripts[0].title = 'Newer'));
+  service.clock.advance(60_000);
+  await vi.waitFor(async () =>
+    expect((await ada.get('/api/scripts')).body.map(({ title }: any) => title)).toContain('Newer'),
+  );
+});
+
+test('a workspace that was never in the cloud joins the one that is there', async () => {
+  service.db.exec('DELETE FROM cloud_revisions; DELETE FROM own_first_ids');
+  await service.stop();
+  saveElsewhere((state) => (state.scripts = []));
+  await start();
+  await signIn();
+  await saved();
+  expect(titles()).toEqual(['First']);
+  expect(copy().state.creators).toHaveLength(1);
+});
