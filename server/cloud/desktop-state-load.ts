@@ -13,9 +13,9 @@ const rowsInStep = 2000;
 /** The loaded rows, beside the tables. */
 export interface Incoming {
   /** The name of a table of theirs in statements. */
-  name(table: string): string;
+  name: (table: string) => string;
   /** Puts them in the place of what the tables hold, together with what `then` writes. */
-  swapIn(then?: () => void): void;
+  swapIn: (then?: () => void) => void;
 }
 
 /**

@@ -33,7 +33,7 @@ export function reportOf(db: Reader, eventId: number): { booking: Booking; input
     mayBeOld: false,
   };
   return {
-    booking: eventBooking as Booking,
+    booking: eventBooking,
     input: { payload, agencyId: event.agency_id, now: event.created_at },
   };
 }
