@@ -79,7 +79,7 @@ async function hydrate(
     const outdated = `creator_employee_assignments WHERE creator_id NOT IN (${remaining})`;
     let isAhead = false;
     await use({
-      name: staging.name,
+      name: (table) => staging.name(table),
       swapIn(then) {
         access?.note(agencyId);
         staging.write(() => (isAhead = access?.mergeInto((table) => staging.name(table)) ?? false));
