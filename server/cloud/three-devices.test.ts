@@ -130,6 +130,7 @@ async function workTogether(random: (below: number) => number, steps: number, fo
   const fan = (number: number) => ({ platformFanId: `70000${number}`, handle: `fan${number}` });
   /** What Fansly knows of the creator's income. */
   const sold = new Map<number, string>();
+  const tipped = new Map<number, object[]>();
   const sell = (device: Device, cents: number, buyer: number, report: object) => {
     if (!sold.has(cents)) sold.set(cents, device.clock.now());
     return device.service.shell.post('/api/internal/purchase', {
@@ -184,6 +185,25 @@ async function workTogether(random: (below: number) => number, steps: number, fo
           : { sourceHash: `fansly-ppv:${step}:1`, fan: { platformFanId, handle } };
         const { status } = await sell(witness, 10_000 + step, buyer, { ...report, ...media });
         if (status === 200) facts.set(witness, `sale ${10_000 + step}`, 1);
+      }
+    },
+    async function seeTip(device, step) {
+      const [cents, buyer, now] = [30_000 + step, random(5), device.clock.now()];
+      sold.set(cents, now);
+      const id = `fansly-earnings:${fan(buyer).platformFanId}:${Date.parse(now) + step}:7101`;
+      const tips = [...(tipped.get(buyer) ?? []), { id, type: 'tip', amountCents: cents, createdAt: now }];
+      tipped.set(buyer, tips);
+      const { handle } = fan(buyer);
+      const named = { platformFanId: `handle:${handle}`, handle };
+      const toast = { type: 'tip', sourceHash: `live:${step}`, fan: named };
+      // Some see its toast, and others read it in Fansly's ledger.
+      for (const witness of new Set([device, pick(devices), pick(devices)])) {
+        const { creatorId, service } = witness;
+        if (!creatorId) continue;
+        const { status } = random(2)
+          ? await sell(witness, cents, buyer, toast)
+          : await service.shell.post('/api/internal/fan-tips', { creatorId, fan: fan(buyer), tips });
+        if (status === 200) facts.set(witness, `sale ${cents}`, 1);
       }
     },
     async function readIncome(device) {

@@ -47,3 +47,9 @@ export const fansNamed = (db: Reader, creatorId: number, names: readonly string[
       { creatorId, name },
     ),
   );
+
+/** The ids of those who may be this fan: where no more than a name is known, everybody of that name. */
+export function possibleFans(db: Reader, fan: FanRow): number[] {
+  const names = nameInId(fan.platform_fan_id) ? [fan.handle, fan.display_name].map(handleKey) : [];
+  return [fan, ...fansNamed(db, fan.creator_id, names)].map(({ id }) => id);
+}

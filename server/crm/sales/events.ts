@@ -6,6 +6,7 @@ import type { Reader, Writer } from '../../store/database.ts';
 import type { CreatorRow, EventRow, FanRow } from '../../store/rows.ts';
 import { resolveCreator } from '../creators/creators.ts';
 import { type FanDetails, fanDetails } from '../fans/fan-reads.ts';
+import { possibleFans } from '../fans/fan-identity.ts';
 import { removeEmptyNamesakes, upsertFan } from '../fans/fans.ts';
 import { attributePurchaseToPpv, type PpvAttribution } from './offers.ts';
 import { findJoinedEvent, giveTo, isVerified, joinTwin, savePayload } from './purchases-twin.ts';
@@ -122,7 +123,11 @@ function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: stri
 
   const numbered = nameByNumber(db, payload, reported);
   const repeated =
-    numbered ?? findEvent(db, reported) ?? findByToast(db, reported) ?? findOldToast(db, payload, reported);
+    numbered ??
+    findEvent(db, reported) ??
+    findByToast(db, reported) ??
+    findInNextMinute(db, reported) ??
+    (fan && payload.mayBeOld === true ? findOldToast(db, reported, fan) : undefined);
   if (repeated) addDetails(db, payload, reported, repeated);
   const event = repeated ? reported : withFreeHash(db, reported);
   const purchase = !repeated && fan && event.amountCents > 0 ? { ...event, fan, payload } : undefined;
@@ -255,17 +260,36 @@ const findByToast = (db: Reader, event: IncomingEvent, hash = event.sourceHash):
       )
     : undefined;
 
-/** A toast that a page drew again as it loaded, of a sale that was booked by an earlier run of the shell. */
-const findOldToast = (db: Reader, payload: JsonObject, event: IncomingEvent): EventRow | undefined =>
-  payload.mayBeOld === true
+/** A toast's name ends with its minute, and two machines may see it on either side of the full one. */
+const findInNextMinute = (db: Reader, event: IncomingEvent): EventRow | undefined => {
+  const [toast, sale, minute] = /^(fansly-toast:\w+:)(.{16})/.exec(event.sourceHash) ?? [];
+  return toast
     ? db.get<EventRow>(
         `SELECT * FROM events
-         WHERE fan_id = @fanId AND creator_id = @creatorId AND amount_cents = @amountCents AND currency = @currency
-           AND type = @type AND ABS(julianday(created_at) - julianday(@createdAt)) < 1
-         ORDER BY created_at DESC LIMIT 1`,
-        event,
+         WHERE creator_id = @creatorId AND platform = @platform
+           AND created_at BETWEEN @from AND @until
+           AND source_hash LIKE @sale || '%' AND source_hash NOT LIKE @sale || @minute || '%'`,
+        { ...event, sale: sale!, minute: minute!, ...around(event.createdAt, SAME_TOAST_MS) },
       )
     : undefined;
+};
+
+const SAME_TOAST_MS = 2_000;
+const around = (instant: string, ms: number) => ({
+  from: new Date(Date.parse(instant) - ms).toISOString(),
+  until: new Date(Date.parse(instant) + ms).toISOString(),
+});
+
+/** A toast that a page drew again as it loaded, of a sale that was booked by an earlier run of the shell. */
+const findOldToast = (db: Reader, event: IncomingEvent, fan: FanRow): EventRow | undefined =>
+  db.get<EventRow>(
+    `SELECT * FROM events
+     WHERE fan_id IN (SELECT value FROM json_each(@fans)) AND creator_id = @creatorId
+       AND amount_cents = @amountCents AND currency = @currency
+       AND type = @type AND ABS(julianday(created_at) - julianday(@createdAt)) < 1
+     ORDER BY created_at DESC LIMIT 1`,
+    { ...event, fans: JSON.stringify(possibleFans(db, fan)) },
+  );
 
 const withOwnHash = (event: IncomingEvent): IncomingEvent => ({
   ...event,

@@ -328,6 +328,18 @@ test('a toast that was drawn again is an old sale only when an equal one is book
   expect(books()).toEqual(sold(3, 3700));
 });
 
+test('a toast that two machines see on either side of a full minute is one sale, and a later one another', async () => {
+  const tip = (time: string, minute: string) =>
+    buy({
+      type: 'tip',
+      createdAt: `2026-03-10T12:${time}Z`,
+      sourceHash: `fansly-toast:1a:2026-03-10T12:${minute}`,
+    });
+  expect(await tip('00:59.700', '00')).toMatchObject({ inserted: true });
+  expect(await tip('01:00.200', '01')).toMatchObject({ inserted: false });
+  expect(await tip('01:20.000', '01:2')).toMatchObject({ inserted: true });
+});
+
 test('a sale whose stored details are damaged hinders no later one', async () => {
   await buy({ sourceHash: 'old' });
   service.db.run(`UPDATE revenue_events SET raw_payload = '{"cut' WHERE creator_id = ?`, [creatorId]);

@@ -97,6 +97,16 @@ it('knows a tip that the shell reports after the ledger, again and under its num
   expect(books()).toEqual({ fans: { 700100: 500 }, ledger: 500, days: 500 });
 });
 
+it('takes a toast that a page draws again for the tip that is the fan’s by now', async () => {
+  const { pay, toast, read, books } = startTips();
+  pay();
+  await toast();
+  await read();
+  service.clock.advance(minute);
+  expect(await toast(service.clock.millis(), { mayBeOld: true })).toMatchObject({ inserted: false });
+  expect(books().fans).toEqual({ 700100: 500 });
+});
+
 test('whatever was seen and whenever the ledger is read, the fan has paid what the ledger tells', async () => {
   for (let seed = 1; seed <= 40; seed += 1) {
     let state = seed * 7_919 + 1;

@@ -10,7 +10,7 @@ import {
 } from '../../base/values.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 import type { EventRow, FanRow } from '../../store/rows.ts';
-import { fansNamed, handleKey, nameInId } from '../fans/fan-identity.ts';
+import { fansNamed, handleKey, nameInId, possibleFans } from '../fans/fan-identity.ts';
 import { normalizeRevenueType } from '../revenue/revenue-values.ts';
 import { clockSlackMs } from './offer-match.ts';
 import { isVerified, type Purchase, savePayload } from './purchases-twin.ts';
@@ -86,8 +86,6 @@ export function joinToldTip(db: Writer, sale: Purchase): EventRow | undefined {
   const { creatorId, fan, payload, sourceHash, amountCents, createdAt } = sale;
   if (!mayBeTip(payload.type) || isVerified(sourceHash) || sourceHash.startsWith(TOLD)) return undefined;
   const paidAt = parseInstant(createdAt);
-  const names = nameInId(fan.platform_fan_id) ? [fan.handle, fan.display_name].map(handleKey) : [];
-  const fans = [fan, ...fansNamed(db, creatorId, names)].map(({ id }) => id);
   const apart = ({ created_at }: EventRow) => Math.abs(parseInstant(created_at) - paidAt);
   const told = db
     .all<EventRow & { raw_payload: string | null }>(
@@ -95,7 +93,7 @@ export function joinToldTip(db: Writer, sale: Purchase): EventRow | undefined {
        JOIN revenue_events r ON r.source_hash = e.source_hash AND r.creator_id = e.creator_id
        WHERE e.fan_id IN (SELECT value FROM json_each(?)) AND e.creator_id = ? AND e.amount_cents = ?
          AND e.source_hash LIKE '${TOLD}%'`,
-      [JSON.stringify(fans), creatorId, amountCents],
+      [JSON.stringify(possibleFans(db, fan)), creatorId, amountCents],
     )
     .filter((event) => {
       const { liveSourceHash, receivedAt } = recordOf(safeJson(event.raw_payload));
