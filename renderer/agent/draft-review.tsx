@@ -1,6 +1,7 @@
 import { Button, Textarea } from '@mantine/core';
 import { useStore } from 'zustand';
 import { ageHoldCode, type AgentDraft, type ReplyQueueItem } from '../../shared/agent.ts';
+import { holdReasonsInSwedish } from '../../shared/hold-reasons.ts';
 import { useTexts } from '../shell/texts/texts.tsx';
 import { IconAlertTriangle, IconThumbDown, IconThumbUp, IconUser } from '../shell/ui/icons.ts';
 import { WorkButton } from '../shell/ui/work-button.tsx';
@@ -162,7 +163,7 @@ function DraftCard({ desk, draft, fanId }: { desk: Desk; draft: AgentDraft; fanI
           {draft.requiresHumanReview && (
             <IconAlertTriangle size={15} aria-label={say('Needs review', 'Kräver granskning')} />
           )}
-          <span>{draft.reason}</span>
+          <span>{say(draft.reason, holdReasonsInSwedish(draft.reason))}</span>
         </p>
       )}
       {draft.deliveryError && (

@@ -2,6 +2,7 @@
 import { act, cleanup, configure, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
 import type { AgentDraft, ReplyQueueItem } from '../../shared/agent.ts';
+import { holdReasonsInSwedish } from '../../shared/hold-reasons.ts';
 import { settled } from '../../server/testing/fake-clock.ts';
 import { AppSurroundings } from '../shell/app-root.tsx';
 import { createAppWindow } from '../shell/app-window.ts';
@@ -72,9 +73,18 @@ test('what a person has to answer can’t be approved, and a minor’s chat has 
   });
 });
 
+test('why a draft waits and that it wasn’t sent is told in the window’s language', async () => {
+  const reason = 'Still open: The fan complains.\nThe text says “$5”, but the fan pays $25.\nWarm.';
+  const swedish = 'Fortfarande öppet: Kunden klagar.\nI texten står ”$5”, men kunden betalar $25.\nWarm.';
+  expect(holdReasonsInSwedish(reason)).toBe(swedish);
+  await open([item({}, { action: 'reply', body: 'hm', reason, deliveryError: 'message_not_delivered' })]);
+  await screen.findByText(/^Still open: The fan complains/);
+  screen.getByText(/This message was not sent/);
+});
+
 test('a creator whom the agent isn’t used for is not said to be looked after', async () => {
   await open([], { state: { status: 'ready' }, settings: { autoPilotAllowed: false } });
   expect(await screen.findAllByText("Ondi isn't used for this creator.")).toHaveLength(2);
-  for (const text of ['Ready', 'Connected', /Queue clear/, /first check/])
+  for (const text of ['Ready', 'Connected', /Queue clear/, /first check/, /needs attention/])
     expect(screen.queryByText(text)).toBeNull();
 });

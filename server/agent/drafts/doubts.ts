@@ -1,4 +1,5 @@
 import type { AgentSettings } from '../../../shared/agent.ts';
+import { holdReason } from '../../../shared/hold-reasons.ts';
 import type { AutoSendVerdict } from '../../creator-voice-engine/auto-send.ts';
 import type { ConversationClassification } from '../../creator-voice-engine/classify.ts';
 import { lacksFacts } from '../../creator-voice-engine/persona.ts';
@@ -23,14 +24,14 @@ const ofChat = (code: string, says: string): Doubt => ({ code, says, isOfChat: t
 const ofText = (code: string, says: string): Doubt => ({ code, says, isOfChat: false });
 
 const verdictSays: Record<string, string> = {
-  repetition: 'The creator has just said nearly the same.',
-  empty_body: 'There is no text to send.',
-  identity_claim: 'The text speaks of being a person or a machine.',
-  age_mentioned: 'The text speaks of an age under 18.',
-  machine_talk: 'The text sounds like a machine or a template.',
-  off_platform: 'The text names contacts, links or payments outside Fansly.',
-  meeting: 'The text speaks of meeting.',
-  forbidden_phrase: 'The text holds a phrase that the playbook forbids.',
+  repetition: holdReason('repetition'),
+  empty_body: holdReason('emptyBody'),
+  identity_claim: holdReason('identityClaim'),
+  age_mentioned: holdReason('ageInText'),
+  machine_talk: holdReason('machineTalk'),
+  off_platform: holdReason('offPlatform'),
+  meeting: holdReason('meeting'),
+  forbidden_phrase: holdReason('forbiddenPhrase'),
 };
 
 /** What the general checks of a text found, in words. */
@@ -43,10 +44,7 @@ export function verdictDoubts(
     if (code === 'model_review_required') return ofChat(code, '');
     if (code === 'confidence_below_threshold') {
       const percent = (share: number) => `${Math.floor(share * 1000) / 10}%`;
-      return ofText(
-        code,
-        `Ondi is ${percent(confidence)} sure; the playbook asks for ${percent(threshold)}.`,
-      );
+      return ofText(code, holdReason('unsure', percent(confidence), percent(threshold)));
     }
     return ofText(code, verdictSays[code] ?? '');
   });
@@ -58,10 +56,10 @@ export function riskSays({
   riskLevel,
   ageRisk,
 }: Pick<ConversationClassification, 'intent' | 'riskLevel' | 'ageRisk'>): string {
-  if (ageRisk) return 'This chat mentions an age under 18.';
+  if (ageRisk) return holdReason('ageMentioned');
   if (riskLevel === 'low') return '';
-  if (intent === 'complaint') return 'The fan complains.';
-  return intent === 'identity' ? 'The fan asks who writes to them.' : 'The fan sounds desperate.';
+  if (intent === 'complaint') return holdReason('complaint');
+  return holdReason(intent === 'identity' ? 'identity' : 'despair');
 }
 
 export interface DoubtfulChat {
@@ -77,11 +75,10 @@ export function doubtsAbout({ messages, settings, priceCents }: DoubtfulChat, an
   const asked = [...unansweredTexts(messages), newest];
   const otherPrice = priceCents === undefined ? '' : otherPriceIn(answer, priceCents);
   return [
-    asked.some(isPlainRefusal) && ofChat('refusal', 'The fan has said no.'),
-    lacksFacts(asked, answer, settings) &&
-      ofChat('persona_unknown', 'This is about the creator’s age or home, which the playbook doesn’t tell.'),
+    asked.some(isPlainRefusal) && ofChat('refusal', holdReason('refusal')),
+    lacksFacts(asked, answer, settings) && ofChat('persona_unknown', holdReason('personaUnknown')),
     otherPrice !== '' &&
-      ofText('other_price', `The text says “${otherPrice}”, but the fan pays $${dollars(priceCents!)}.`),
+      ofText('other_price', holdReason('otherPrice', otherPrice, `$${dollars(priceCents!)}`)),
   ].filter((doubt) => doubt !== false);
 }
 

@@ -1,4 +1,5 @@
 import type { AgentDraft } from '../../../shared/agent.ts';
+import { holdReason } from '../../../shared/hold-reasons.ts';
 import { agentsMessage } from '../conversation/authorship.ts';
 import type { Reader } from '../../store/database.ts';
 import type { AiAgentDraftRow } from '../../store/rows.ts';
@@ -70,8 +71,8 @@ export function takeOver<Draft extends Holdable>(draft: Draft, open: OpenHold | 
     reasonCode: draft.reasonCode || 'person_due',
     heldFor: linesOf(open.reasons, draft.heldFor),
     reason: linesOf(
-      ...older.filter(Boolean).map((line) => `Still open: ${line}`),
-      open.reasons ? '' : 'An earlier answer in this chat was left to a person.',
+      ...older.filter(Boolean).map((line) => holdReason('stillOpen', line)),
+      open.reasons ? '' : holdReason('earlierAnswer'),
       draft.reason,
     ),
   };

@@ -5,6 +5,7 @@ import type {
   DraftAction,
   DraftTrigger,
 } from '../../../shared/agent.ts';
+import { holdReason } from '../../../shared/hold-reasons.ts';
 import { type JsonObject, recordOf, toNullableInt, toNumber, toText } from '../../base/values.ts';
 import { type AutoSendVerdict, autoSendValidation } from '../../creator-voice-engine/auto-send.ts';
 import type { ConversationClassification } from '../../creator-voice-engine/classify.ts';
@@ -85,20 +86,22 @@ export function decideDraft(input: DecisionInput): Decision {
     ...doubts.filter(({ isOfChat }) => isOfChat).map(({ says }) => says),
     modelDoubts ? told : '',
   );
+  const requiresHumanReview = action === 'escalate' || offerBlocked || doubts.length > 0;
+  const reason = linesOf(
+    // What nobody can send needs no better text.
+    ...doubts.filter(({ isOfChat }) => isOfChat || action !== 'escalate').map(({ says }) => says),
+    offerBlocked ? holdReason('noOffer') : '',
+    told,
+  );
   return {
     action,
     offer,
-    requiresHumanReview: action === 'escalate' || offerBlocked || doubts.length > 0,
+    requiresHumanReview,
     verdict,
     body: body.slice(0, 2000),
     intent: action === 'offer' || draft.intent === 'buying' ? 'buying' : 'conversation',
     confidence: Math.min(1, Math.max(0, toNumber(draft.confidence))),
-    reason: linesOf(
-      // What nobody can send needs no better text.
-      ...doubts.filter(({ isOfChat }) => isOfChat || action !== 'escalate').map(({ says }) => says),
-      offerBlocked ? 'An offer was due here, but none may be made now.' : '',
-      told,
-    ),
+    reason: reason || (requiresHumanReview ? holdReason('unsaid') : ''),
     heldFor,
     reasonCode: (toText(draft.reasonCode) || doubts[0]?.code || '').slice(0, 80),
     language: (toText(draft.language) || classification.language).slice(0, 12),

@@ -1,4 +1,5 @@
 import type { AgentDraft } from '../../../shared/agent.ts';
+import { holdReason } from '../../../shared/hold-reasons.ts';
 import type { Clock } from '../../base/clock.ts';
 import { toNumber, recordOf, type JsonObject } from '../../base/values.ts';
 import type { Writer } from '../../store/database.ts';
@@ -139,7 +140,7 @@ export function storeSoldOutReply(deps: StoreDeps, context: DraftContext): AiAge
 /** The chat speaks of an age under 18, though the fan hasn't told their own: a person looks first, no model does. */
 export function storeAgeQuestion(deps: StoreDeps, context: DraftContext): AiAgentDraftRow {
   const { language, tone, riskLevel } = context.classification;
-  const reason = 'This chat mentions an age under 18. Read it before anyone writes back.';
+  const reason = holdReason('ageMentioned');
   return deps.db.transaction(
     () =>
       replaceDraft(deps, context, {

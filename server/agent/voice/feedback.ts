@@ -1,4 +1,5 @@
 import type { RequestHandler } from 'express';
+import { holdReason } from '../../../shared/hold-reasons.ts';
 import type { Audit } from '../../auth/audit.ts';
 import type { AccessScope } from '../../auth/scope.ts';
 import type { Clock } from '../../base/clock.ts';
@@ -65,7 +66,7 @@ export function createFeedbackRoute(deps: {
         db.run(
           `UPDATE ai_agent_drafts SET requires_human_review = 1, reason_code = '${poorReplyCode}', reason = ?, updated_at = ?
            WHERE id = ? AND status = 'pending' AND requires_human_review = 0`,
-          [linesOf('Rated as a poor reply.', draft.reason), clock.now(), draftId],
+          [linesOf(holdReason('poorReply'), draft.reason), clock.now(), draftId],
         );
       }
       return id;
