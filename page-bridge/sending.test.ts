@@ -232,10 +232,52 @@ test('a message that Fansly kept while it failed is found, and not sent again', 
     chat.world.write(chat.chat, chat.ada, body.content, { attachments: body.attachments });
     return true;
   };
-  chat.faults.answer('/message', { method: 'POST', status: 500, times: 1, when: keep });
-  expect(await chat.finish(stageComposer(script))).toMatchObject({ ok: false, reason: 'api_post_failed' });
+  const fail = () => chat.faults.answer('/message', { method: 'POST', status: 500, times: 1, when: keep });
+  fail();
+  const endFault = chat.faults.answer('/message', { method: 'GET', status: 500 });
+  const unknown = { ok: false, reason: 'message_delivery_unverified' };
+  expect(await chat.finish(stageComposer(script))).toMatchObject(unknown);
+  endFault();
   expect(await chat.finish(stageComposer(script))).toMatchObject({ ok: true, mediaAttached: true });
   expect(chat.chat.messages).toHaveLength(1);
+
+  fail();
+  const other = { ...chat.script(), text: 'Another' };
+  expect(await chat.finish(stageComposer(other))).toMatchObject({ ok: true, mediaAttached: true });
+  expect(chat.chat.messages).toHaveLength(2);
+});
+
+const accepted = (id: string) => ({ status: 200, payload: { success: true, response: { id } } });
+
+test.each([
+  ['taken', accepted('1'), false, { ok: true, sent: true }],
+  ['refused', { status: 429, payload: {} }, false, { ok: false, sent: false, reason: 'fansly_rate_limited' }],
+  ['kept by a failing server', { status: 500, payload: {} }, true, { ok: true, sent: true }],
+  [
+    'lost by a failing server',
+    { status: 500, payload: {} },
+    false,
+    { ok: false, sent: false, reason: 'api_post_failed' },
+  ],
+  ['never answered, and there', null, true, { ok: true, sent: true }],
+  [
+    'never answered, and not there',
+    null,
+    false,
+    { ok: false, sent: true, reason: 'message_delivery_unverified' },
+  ],
+])('words that are %s are told so', async (_case, next, isKept, told) => {
+  const chat = openChat();
+  const { stageComposer } = chat.load();
+  // An equal message of a moment ago is none of it.
+  const earlier = chat.world.write(chat.chat, chat.ada, 'Hi');
+  chat.answers.push({ next: accepted(earlier.id) });
+  await chat.finish(stageComposer({ text: 'Hi', stageMode: 'quick' }));
+  await chat.clock.pass(15_000);
+  chat.answers.push({ next });
+  if (isKept) chat.world.write(chat.chat, chat.ada, 'Hi');
+  expect(await chat.finish(stageComposer({ text: 'Hi', stageMode: 'quick' }))).toMatchObject(told);
+  expect(chat.pressed).toEqual(['Hi', 'Hi']);
 });
 
 test('a text goes into the composer once, and only while its chat is open', async () => {

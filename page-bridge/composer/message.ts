@@ -6,9 +6,12 @@ import { buttonLabel, controlsIn, GIVES, sameText, SENDS } from './nodes.ts';
 /** What stands in the composer. Null without one. */
 export function composerText(document: Document): string | null {
   const composer = findComposer(document);
-  if (!composer) return null;
-  if (isContentEditable(composer)) return composer.innerText;
-  return 'value' in composer ? (composer.value as string) : null;
+  return composer && textInField(composer);
+}
+
+export function textInField(field: HTMLElement): string | null {
+  if (isContentEditable(field)) return field.innerText;
+  return 'value' in field ? (field.value as string) : null;
 }
 
 /** Replaces what the composer holds. True when the page then shows exactly the text. */

@@ -30,7 +30,7 @@ export async function sendText(
   { clock, checks, ownMessages, drafts }: SendTextNeeds,
   { hands, attempt, beforeClick, isWhole, ...message }: TextToSend,
 ): Promise<OwnProof | 'text_not_filled' | 'send_button_not_found'> {
-  const sent = { ...message.sent, leftAt: clock.millis() };
+  const sent = { ...message.sent, leftAt: clock.millis(), otherIds: ownMessages.takenIds() };
   const watch = ownMessages.watch(sent.groupId, sent.content);
   const draft = drafts.take(hands.document, sent.content);
   const leave = () => attempt.note({ state: 'leaving', sent });
@@ -45,6 +45,7 @@ export async function sendText(
     });
     if (pressed === 'left') leave();
     else if (pressed !== 'pressed') return pressed;
+    draft.followField(hands);
 
     const proof = await proveOwnMessage({ clock, checks }, watch, sent, { priority: STAGING_PRIORITY });
     kept = isWhole && proof.refused === true;

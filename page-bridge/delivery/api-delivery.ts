@@ -7,7 +7,13 @@ import type { RequestOptions } from '../gateway/gateway.ts';
 import type { MediaReference } from '../vault/media-reference.ts';
 import { BUNDLE, ONE_MEDIUM, type Attachment, type BuildApiAttachments } from './attachments.ts';
 import { postFanslyChatMessage, type PostedMessage } from './chat-message.ts';
-import type { DeliveryCheck, DeliveryChecks, PriceVerification, SentMessage } from './checks.ts';
+import {
+  LEAST_ATTEMPTS,
+  type DeliveryCheck,
+  type DeliveryChecks,
+  type PriceVerification,
+  type SentMessage,
+} from './checks.ts';
 import { fanslyApiPriceUnits } from './fansly-answers.ts';
 import type { FanslyRequests } from './fansly-requests.ts';
 import type { BundleMeta, PricedMedia, PricedMediaMeta } from './priced-media.ts';
@@ -123,7 +129,12 @@ export function createApiDelivery({
       ...options,
     });
     const apiStatus = posted.status;
-    if (posted.outcome === 'refused') {
+    // A server that failed may have kept the message all the same.
+    const kept =
+      posted.outcome === 'refused' && apiStatus >= 500
+        ? await checks.verifySentMessageDelivery(sent, { ...options, attempts: LEAST_ATTEMPTS })
+        : null;
+    if (posted.outcome === 'refused' && (!kept || kept.absent)) {
       const apiError = posted.payload?.error ?? posted.payload;
       return stopped({
         ...details,
@@ -135,7 +146,8 @@ export function createApiDelivery({
     }
 
     const message = { ...sent, messageId: posted.messageId };
-    const delivery = confirmFromAnswer(posted, message) ?? (await confirmFromChat(message, signal, options));
+    const delivery =
+      kept ?? confirmFromAnswer(posted, message) ?? (await confirmFromChat(message, signal, options));
     return {
       attached: delivery.ok ? requested : 0,
       requested,

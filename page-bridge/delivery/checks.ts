@@ -50,6 +50,8 @@ export interface SentMessage {
   earlierIds?: readonly string[];
   /** When it left, in case the chat wasn't read before. */
   leftAt?: number;
+  /** Messages that surely are others. */
+  otherIds?: readonly string[];
   /** The fan's own words prove nothing. */
   fanAccountId?: string;
   knownPriceVerification?: PriceVerification | null;
@@ -218,6 +220,7 @@ function isSentMessage(message: FanslyRecord, sent: SentMessage): boolean {
     const attached = messageAttachmentIds(message);
     return sent.attachmentIds.every((made) => attached.includes(made));
   }
+  if (sent.otherIds?.includes(id)) return false;
   if (sent.earlierIds) return !sent.earlierIds.includes(id);
   return sent.leftAt !== undefined && timeOf(message.createdAt) >= sent.leftAt - CLOCKS_DIFFER_MS;
 }

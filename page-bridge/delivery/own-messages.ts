@@ -2,6 +2,7 @@
  * The messages that Fansly's own page sends, as the shell sees them leave and be answered. So a send through the composer
  * is proved without a request, and a message that the user was faster to send is noticed.
  */
+import { firstText, recordOf } from '../../shared/fansly/records.ts';
 import type { OwnMessage } from '../../shared/fansly/page-channels.ts';
 import { sleepMs, type PageContext } from '../context.ts';
 import { oneLine } from './fansly-answers.ts';
@@ -20,17 +21,24 @@ export interface OwnMessages {
    * any chat.
    */
   watch(groupId: string, text: string): OwnMessageWatch;
+  /** The ids of those that Fansly has taken so far. */
+  takenIds(): string[];
 }
 
 const LOOK_MS = 30;
 
 export function createOwnMessages({ clock, shell }: Pick<PageContext, 'clock' | 'shell'>): OwnMessages {
   const listeners = new Set<(message: OwnMessage) => void>();
-  shell.on('dovra-own-message', (message) => {
-    for (const listener of listeners) listener(message as OwnMessage);
+  const taken = new Set<string>();
+  shell.on('dovra-own-message', (told) => {
+    const message = told as OwnMessage;
+    const id = firstText(recordOf(message.answer?.payload?.response).id);
+    if (id) taken.add(id);
+    for (const listener of listeners) listener(message);
   });
 
   return {
+    takenIds: () => [...taken],
     watch(groupId, text) {
       const messages = new Map<number, OwnMessage>();
       const listener = (message: OwnMessage) => {
