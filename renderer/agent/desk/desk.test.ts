@@ -129,16 +129,15 @@ test.each([
 });
 
 test('a message that Fansly refused is reported, so that its card says so', async () => {
-  const { desk, sent } = await openDesk({
+  const { desk, sent, requests } = await openDesk({
     routes: { 'POST /api/agent/drafts/7/prepare': { body: { action: { draftId: 7, fanId: 5 } } } },
     bridge: { sendOndiAction: async () => ({ ok: false, reason: 'fansly_api_rejected_400', status: 400 }) },
   });
-  const reads = sent('GET /api/agent').length;
   await desk.approveAndSend(draft);
   expect(sent('POST /api/agent/drafts/7/delivery')).toMatchObject([
     { body: { ok: false, error: 'fansly_api_rejected_400' } },
   ]);
-  expect(sent('GET /api/agent').length).toBeGreaterThan(reads);
+  expect(requests.at(-1)!.route).toMatch(/^GET .api.agent(?!.runtime)/);
 });
 
 test('a sync that needs a login says so; other failures stay quiet', async () => {
