@@ -155,3 +155,51 @@ test('of two files with one name the script’s own is sold, and none while the 
   }
   expect(chat.chat.messages).toHaveLength(1);
 });
+
+test('pictures and words of the chat are no media of the composer, whose own never go along', async () => {
+  const { chats, site } = await openChats([
+    { sendLabel: 'Skicka', previewIn: 'message' },
+    { sendLabel: 'Senden', previewIn: 'message', attachedIn: 'chat', removable: false },
+  ]);
+  await Promise.all(
+    chats.map(async (chat) => {
+      const { id } = chat.fansly.addMedium({ filename: 'door.jpg' });
+      const attachments = [{ contentType: 1, contentId: id, pos: 0 }];
+      site.world.write(chat.chat, chat.chat.fan, 'Come closer, close the door and remove that', {
+        attachments,
+      });
+      const wanted = script(chat);
+      const free = { ...wanted, text: 'Two for free', priceCents: 0 };
+      for (const request of [
+        { text: 'Hi', stageMode: 'quick' },
+        wanted,
+        { text: 'So?', stageMode: 'quick' },
+        free,
+      ]) {
+        expect(await chat.stage(request)).toMatchObject({ ok: true, reason: '' });
+      }
+      const received = chat.received().slice(1);
+      expect(received.map(([text]) => text)).toEqual(['Hi', wanted.text, 'So?', free.text]);
+      expect(received[1]).toEqual([wanted.text, 1_500, 0]);
+      expect(received[3]).toEqual([free.text, 0]);
+    }),
+  );
+});
+
+test('who opens another chat while media are being attached hears of that, whatever becomes of the picker', async () => {
+  const { site, chats } = await openChats([{ overlaysStay: true }, { overlaysStay: false }]);
+  await Promise.all(
+    chats.map(async (chat) => {
+      const { page } = chat;
+      const kim = site.world.openChat(
+        chat.fansly,
+        site.world.addFan({ username: 'kim', displayName: 'Kim' }),
+      );
+      const forSam = send(chat, 'For Sam alone');
+      await vi.waitUntil(() => page.run<boolean>('document.body.innerText.includes("Media Vault")'), patient);
+      await page.run(`document.querySelector('a[href="/messages/${kim.groupId}"]').click()`);
+      expect(await forSam).toEqual({ ok: false, reason: 'chat_changed', received: [] });
+      expect(kim.messages).toEqual([]);
+    }),
+  );
+});

@@ -34,6 +34,8 @@ export interface Look {
   emptied: 'accepted' | 'pressed';
   /** How long menus, pickers and dialogs take to appear. */
   delayMs: number;
+  /** Whether they stay when another page is opened below them. */
+  overlaysStay: boolean;
   /** What the button beside the message field says. */
   sendLabel: 'Send' | 'Skicka' | 'Senden';
   /** Whether a preview becomes a part of the paid medium, or an attachment of its own beside it. */
@@ -54,6 +56,7 @@ export const plainLook: Look = {
   tileIds: true,
   emptied: 'accepted',
   delayMs: 30,
+  overlaysStay: false,
   sendLabel: 'Send',
   previewIn: 'medium',
   attachedIn: 'composer',

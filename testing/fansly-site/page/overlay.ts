@@ -35,6 +35,7 @@ export function overlay(
   };
   const escape = ({ key }: KeyboardEvent) => key === 'Escape' && close();
   addEventListener('keydown', escape, { signal: ended.signal });
+  if (!site.state.look.overlaysStay) addEventListener('popstate', close, { signal: ended.signal });
   void pause(site.state.look.delayMs).then(() => ended.signal.aborted || document.body.append(element));
   return {
     close,
