@@ -128,33 +128,38 @@ test('of two files with one name the script’s own is sold, and none while the 
     mediaId: wanted.paidMedia[0]!.media_id,
   });
 
+  await attachByHand(chat);
+  await expectRefused(chat, 1);
+});
+
+async function attachByHand({ page }: OpenChat) {
   const press = (text: string) =>
     vi.waitFor(
       () =>
-        chat.page.run(
+        page.run(
           `[...document.querySelectorAll('button')].find((one) => one.innerText === '${text}').click()`,
         ),
       patient,
     );
-  await chat.page.run(`document.querySelector('textarea').parentElement.querySelector('button').click()`);
+  await page.run(`document.querySelector('textarea').parentElement.querySelector('button').click()`);
   await press('From Vault');
   await vi.waitFor(
-    () => chat.page.run(`document.querySelector('[role=dialog] img + div + span').click()`),
+    () => page.run(`document.querySelector('[role=dialog] img + div + span').click()`),
     patient,
   );
   for (const text of ['Add 1 Media', 'Upload']) await press(text);
-  await vi.waitUntil(
-    () => chat.page.run<boolean>(`!!document.querySelector('[aria-label=Remove]')`),
-    patient,
-  );
+  await vi.waitUntil(() => page.run<boolean>(`!!document.querySelector('img[width="48"]')`), patient);
+}
+
+async function expectRefused(chat: OpenChat, messages: number) {
   for (const request of [
     { text: 'Hi', stageMode: 'quick' },
-    { ...wanted, text: 'Again' },
+    { ...script(chat), text: 'Again' },
   ]) {
     expect(await chat.stage(request)).toMatchObject({ ok: false, reason: 'media_left_in_composer' });
   }
-  expect(chat.chat.messages).toHaveLength(1);
-});
+  expect(chat.chat.messages).toHaveLength(messages);
+}
 
 test('pictures and words of the chat are no media of the composer, whose own never go along', async () => {
   const { chats, site } = await openChats([
@@ -182,6 +187,8 @@ test('pictures and words of the chat are no media of the composer, whose own nev
       expect(received.map(([text]) => text)).toEqual(['Hi', wanted.text, 'So?', free.text]);
       expect(received[1]).toEqual([wanted.text, 1_500, 0]);
       expect(received[3]).toEqual([free.text, 0]);
+      await attachByHand(chat);
+      await expectRefused(chat, 5);
     }),
   );
 });
