@@ -1,14 +1,21 @@
 /** The controls around the composer, found by where they lie and what they say. */
 import { viewportOf } from '../dom/boxes.ts';
+import { saidBeside } from './conversation.ts';
 import { OTHER_TOOLS, findComposer } from './finder.ts';
 import { CLICKABLE, buttonLabel, controlsIn, inReadingOrder, innermost, leadsAway } from './nodes.ts';
+
+/** The controls on screen, without those that belong to what was said in the chat. */
+export function toolsIn(root: Document | Element, selector: string): HTMLElement[] {
+  const isSaid = saidBeside(findComposer(root.ownerDocument ?? root));
+  return controlsIn(root, selector).filter((node) => !isSaid(node));
+}
 
 const ICON = 'svg, img, i, [class*="icon" i]';
 
 export function findComposerToolbarButtons(document: Document): HTMLElement[] {
   const field = findComposer(document)?.getBoundingClientRect();
   if (!field) return [];
-  const buttons = controlsIn(document, `${CLICKABLE}, [class*="clickable"]`).filter((node) => {
+  const buttons = toolsIn(document, `${CLICKABLE}, [class*="clickable"]`).filter((node) => {
     const { top, bottom, left, right } = node.getBoundingClientRect();
     return (
       bottom >= field.top - 140 &&
@@ -25,7 +32,7 @@ export function findBottomComposerControls(document: Document): HTMLElement[] {
   const field = findComposer(document)?.getBoundingClientRect();
   const from = field ? Math.max(0, field.top - 120) : 0.62 * height;
   const to = field ? Math.min(height, field.bottom + 80) : height;
-  const controls = controlsIn(document, `${CLICKABLE}, label, [class*="clickable"]`).filter((node) => {
+  const controls = toolsIn(document, `${CLICKABLE}, label, [class*="clickable"]`).filter((node) => {
     const { top, bottom } = node.getBoundingClientRect();
     return top >= from && bottom <= to + 8;
   });
@@ -45,7 +52,7 @@ export function isComposerIconButton(button: Element): boolean {
 export function composerIconButtons(document: Document): HTMLElement[] {
   const field = findComposer(document)?.getBoundingClientRect();
   if (!field) return [];
-  const icons = controlsIn(document, `${CLICKABLE}, div, span, i, svg`).filter((node) => {
+  const icons = toolsIn(document, `${CLICKABLE}, div, span, i, svg`).filter((node) => {
     const { top, bottom, left, right, width, height } = node.getBoundingClientRect();
     const near = top >= field.top - 80 && bottom <= field.bottom + 50;
     const beside = right <= field.left + 40 && left >= field.left - 260;
@@ -76,7 +83,7 @@ export const findOverlayButton = (
   matcher: (label: string, node: HTMLElement) => boolean,
 ): HTMLElement | undefined =>
   innermost(
-    controlsIn(document, `${CLICKABLE}, label, [role="switch"]`).filter((node) =>
+    toolsIn(document, `${CLICKABLE}, label, [role="switch"]`).filter((node) =>
       matcher(buttonLabel(node), node),
     ),
   )[0];

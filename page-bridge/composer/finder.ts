@@ -5,6 +5,7 @@
  */
 import { recordOf } from '../../shared/fansly/records.ts';
 import { viewportOf } from '../dom/boxes.ts';
+import { saidBeside } from './conversation.ts';
 import {
   buttonLabel,
   CLICKABLE,
@@ -142,8 +143,9 @@ export function findComposerUploadButton(document: Document): HTMLElement | null
   const composer = findComposer(document);
   if (!composer) return null;
   const field = composer.getBoundingClientRect();
+  const isSaid = saidBeside(composer);
   const isUpload = (node: HTMLElement) => {
-    if (node === composer || !isVisibleComposerControl(node) || leadsAway(node)) return false;
+    if (node === composer || isSaid(node) || !isVisibleComposerControl(node) || leadsAway(node)) return false;
     const { right, bottom, width } = node.getBoundingClientRect();
     const beside =
       right <= field.left + 28 && Math.abs(bottom - field.bottom) < 48 && width >= 18 && width <= 80;

@@ -2,11 +2,16 @@
  * Opens Fansly's media menu with whatever control of the composer does it. The controls rarely say what they are, so
  * each is tried by itself, likeliest first, with a look at the page after every try.
  */
-import { composerIconButtons, findComposerToolbarButtons, isComposerIconButton } from './controls.ts';
+import {
+  composerIconButtons,
+  findComposerToolbarButtons,
+  isComposerIconButton,
+  toolsIn,
+} from './controls.ts';
 import { composerRect, findComposerUploadButton } from './finder.ts';
 import type { Hands } from './hands.ts';
 import { vaultOrUploadMenuOpened } from './media-menu.ts';
-import { CLICKABLE, buttonLabel, controlsIn, innermost, leadsAway } from './nodes.ts';
+import { CLICKABLE, buttonLabel, innermost, leadsAway } from './nodes.ts';
 
 const OPENS_MEDIA = /image|photo|media|attach|gallery|upload|vault/;
 
@@ -55,7 +60,7 @@ async function clickMediaTriggerOnce(hands: Hands, element: Element | null | und
 /** Whatever at the height of the composer says that it is for media. Elsewhere such controls are for profiles and posts. */
 function clickAriaUploadTriggers(hands: Hands) {
   const field = composerRect(hands.document);
-  const triggers = controlsIn(hands.document, `${CLICKABLE}, div, span, i`).filter((node) => {
+  const triggers = toolsIn(hands.document, `${CLICKABLE}, div, span, i`).filter((node) => {
     const isNear = field !== null && node.getBoundingClientRect().top >= field.top - 220;
     return isNear && OPENS_MEDIA.test(buttonLabel(node)) && !leadsAway(node);
   });

@@ -1,11 +1,13 @@
 /** Tells what of Fansly's media menus and its vault picker is open. */
+import { toolsIn } from './controls.ts';
+import { floats, saidBeside } from './conversation.ts';
 import { findComposer } from './finder.ts';
 import {
-  controlsIn,
   elementsIn,
   holds,
   innermost,
   isVisibleComposerControl,
+  leadsAway,
   selfAndParents,
   textOf,
   visibleTextOf,
@@ -20,10 +22,11 @@ const MENU_ITEMS = 'button, [role="menuitem"], a, li, div, span';
 const FILE_NAME = /IMG_|\.jpe?g|\.mp4|\.mov|\.webm/i;
 const ADD_COUNTED_MEDIA = /add\s*\d+\s*media/i;
 
-const offersSources = (node: Element) => holds(textOf(node), 'from vault', 'upload new');
+/** The list of chats repeats what was said last, in links. */
+const offersSources = (node: Element) => holds(textOf(node), 'from vault', 'upload new') && !leadsAway(node);
 
 export const visibleMenuItems = (document: Document) =>
-  controlsIn(document, MENU_ITEMS).filter((node) => {
+  toolsIn(document, MENU_ITEMS).filter((node) => {
     const { length } = textOf(node);
     return length >= 3 && length <= 59;
   });
@@ -41,12 +44,14 @@ export function uploadMenuNearComposer(document: Document): HTMLElement[] {
 /** The small menu "From Vault" / "Upload New" that opens from the composer's control for media. */
 export function hasUploadSourceMenu(document: Document): boolean {
   if (uploadMenuNearComposer(document).some(offersSources)) return true;
-  const field = findComposer(document)?.getBoundingClientRect();
-  if (!field) return false;
+  const composer = findComposer(document);
+  if (!composer) return false;
+  const field = composer.getBoundingClientRect();
   const menus = ['popover', 'dropdown', 'menu'].map((piece) => `[class*="${piece}" i]`);
-  return controlsIn(document, [...menus, '[role="menu"]', '[role="listbox"]'].join(', ')).some((node) => {
+  return toolsIn(document, [...menus, '[role="menu"]', '[role="listbox"]'].join(', ')).some((node) => {
     const { top, bottom } = node.getBoundingClientRect();
-    return bottom >= field.top - 120 && top <= field.bottom + 90 && offersSources(node);
+    const isNear = bottom >= field.top - 120 && top <= field.bottom + 90;
+    return isNear && !node.contains(composer) && offersSources(node);
   });
 }
 
@@ -54,7 +59,7 @@ export function hasUploadSourceMenu(document: Document): boolean {
 export function findVaultPickerRoot(document: Document): HTMLElement | null {
   const composer = findComposer(document);
   const isPicker = (node: HTMLElement) => holdsMedia(node) && liesOverChat(node, composer);
-  const headings = controlsIn(document, 'h1, h2, h3, h4, strong, div, span, button').filter((node) => {
+  const headings = toolsIn(document, 'h1, h2, h3, h4, strong, div, span, button').filter((node) => {
     const text = textOf(node);
     // The menu's entry "From Vault" leads to the picker. It heads nothing, whatever pictures stand near it.
     if (text.length > 48 || offersSources(node)) return false;
@@ -68,7 +73,7 @@ export function findVaultPickerRoot(document: Document): HTMLElement | null {
     if (root && isPicker(root)) return root;
   }
   const overlays = ['modal', 'overlay', 'drawer', 'picker'].map((piece) => `[class*="${piece}" i]`);
-  const candidates = controlsIn(document, ['[role="dialog"]', ...overlays].join(', '));
+  const candidates = toolsIn(document, ['[role="dialog"]', ...overlays].join(', '));
   const titles = ['vault', 'select media', 'add media', 'all media'];
   return (
     candidates.find((node) => isPicker(node) && !offersSources(node) && holds(textOf(node), ...titles)) ??
@@ -91,7 +96,7 @@ export function isVaultGridView(document: Document): boolean {
 function showsLooseGrid(document: Document) {
   if (!holds(visibleTextOf(document), 'upload to vault', 'overview', 'posts', 'messages')) return false;
   const composer = findComposer(document);
-  const names = controlsIn(document, 'div, span, p').filter((node) => FILE_NAME.test(textOf(node)));
+  const names = toolsIn(document, 'div, span, p').filter((node) => FILE_NAME.test(textOf(node)));
   return innermost(names).some((node) => liesOverChat(node, composer));
 }
 
@@ -105,13 +110,7 @@ const holdsMedia = (node: Element) => elementsIn(node, MEDIA).length > 0;
  * a picker's.
  */
 export function liesOverChat(node: HTMLElement, composer = findComposer(node.ownerDocument)): boolean {
-  const chat = new Set(composer ? selfAndParents(composer) : []);
-  if (chat.has(node)) return false;
-  return selfAndParents(node)
-    .filter((parent) => !chat.has(parent))
-    .some(
-      (parent) =>
-        parent.matches('dialog, [role="dialog"], [aria-modal="true"]') ||
-        /fixed|absolute/.test(parent.ownerDocument.defaultView?.getComputedStyle(parent).position ?? ''),
-    );
+  if (saidBeside(composer)(node)) return false;
+  const around = composer ? selfAndParents(composer) : [];
+  return selfAndParents(node).some((parent) => !around.includes(parent) && floats(parent));
 }

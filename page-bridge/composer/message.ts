@@ -1,7 +1,8 @@
 /** The last two steps: the text, and the button that sends. */
+import { toolsIn } from './controls.ts';
 import { composerRect, findComposer } from './finder.ts';
 import type { Hands } from './hands.ts';
-import { buttonLabel, controlsIn, GIVES, sameText, SENDS } from './nodes.ts';
+import { buttonLabel, GIVES, sameText, SENDS } from './nodes.ts';
 
 /** What stands in the composer. Null without one. */
 export function composerText(document: Document): string | null {
@@ -35,7 +36,7 @@ const isContentEditable = (node: HTMLElement) =>
 export function findComposerSendButton(document: Document): HTMLElement | null {
   const field = composerRect(document);
   if (!field) return null;
-  const buttons = controlsIn(document, 'button, [role="button"]').filter((node) => {
+  const buttons = toolsIn(document, 'button, [role="button"]').filter((node) => {
     const { top, bottom } = node.getBoundingClientRect();
     return bottom >= field.top - 140 && top <= field.bottom + 100 && isSendButton(node);
   });

@@ -1,4 +1,5 @@
 /** Where Fansly takes the price of a message: its field, and the switch "Require Purchase". Pages may be Swedish. */
+import { toolsIn } from './controls.ts';
 import { findComposer } from './finder.ts';
 import type { Hands } from './hands.ts';
 import {
@@ -71,7 +72,7 @@ const takesNumber = (input: HTMLInputElement) =>
 /** The words beside the option. People write them in chats too, so there must be something to switch. */
 export const findRequirePurchaseLabelNode = (root: Document | Element): HTMLElement | undefined =>
   innermost(
-    controlsIn(root, 'label, button, span, strong, p, div').filter((node) =>
+    toolsIn(root, 'label, button, span, strong, p, div').filter((node) =>
       REQUIRE_PURCHASE.test(textOf(node)),
     ),
   ).find((node) => !leadsAway(node) && switchOf(node) !== null);

@@ -2,6 +2,7 @@
  * The small pictures that show what is attached to the message. They hang in the composer's own part of the page. The
  * chat's pictures may lie as close to the message field, look the same and have any words beside them.
  */
+import { isTall, scrolls, scrollsLikeChat } from './conversation.ts';
 import { findComposer } from './finder.ts';
 import type { Hands } from './hands.ts';
 import {
@@ -23,11 +24,6 @@ const THUMBNAILS = [
 /** Never "delete": that is what a picture in the chat itself offers. */
 const REMOVES = /\b(remove|clear|close|ta bort|stäng|entfernen|schließen)\b|[×✕✖]|^x$/;
 
-/** How tall the part of the page may be in which a message is written. What is taller holds the chat too. */
-const TALLEST_PART = 320;
-/** A row of attached media may scroll sideways. What scrolls and is taller than such a row is a chat. */
-const TALLEST_ROW = 160;
-
 /** The media that would go out with the message. */
 export function attachedMedia(document: Document): HTMLElement[] {
   const field = findComposer(document);
@@ -41,41 +37,34 @@ export function attachedMedia(document: Document): HTMLElement[] {
   const around = selfAndParents(field);
   return innermost(near).filter((node) => {
     const place = placeOf(node, around);
-    if (place === 'chat') return false;
+    if (place === 'elsewhere') return false;
     const isPictureAbove = node.matches(PICTURES) && node.getBoundingClientRect().bottom <= top + 4;
     return (place === 'composer' && isPictureAbove) || removeButtonsAt(node).length > 0;
   });
 }
 
 /** Where a node hangs, told by what it shares with the message field, of which `around` are the surroundings. */
-function placeOf(node: HTMLElement, around: readonly HTMLElement[]): 'composer' | 'chat' | 'unclear' {
+function placeOf(node: HTMLElement, around: readonly HTMLElement[]): 'composer' | 'elsewhere' | 'unclear' {
   const path = selfAndParents(node);
   const depth = path.findIndex((parent) => around.includes(parent));
   const shared = path[depth];
-  if (depth < 1 || !shared) return 'chat';
+  if (depth < 1 || !shared) return 'elsewhere';
   const own = path.slice(0, depth);
-  if (own.some((parent) => heightOf(parent) > TALLEST_PART)) return 'chat';
+  if (own.some(isTall)) return 'elsewhere';
   if (own.some(scrollsLikeChat)) return 'unclear';
-  if (heightOf(shared) <= TALLEST_PART) return 'composer';
+  if (!isTall(shared)) return 'composer';
+  if (shared !== around.find(isTall)) return 'elsewhere';
   // A row of its own between the chat and the composer.
   const { top } = node.getBoundingClientRect();
   const isBelowChat = ([...shared.children] as HTMLElement[]).some(
     (other) =>
       !own.includes(other) &&
       !around.includes(other) &&
-      (heightOf(other) > TALLEST_PART || scrolls(other)) &&
+      (isTall(other) || scrolls(other)) &&
       other.getBoundingClientRect().bottom <= top + 4,
   );
   return isBelowChat ? 'composer' : 'unclear';
 }
-
-const heightOf = (node: Element) => node.getBoundingClientRect().height;
-
-const scrolls = (node: Element) =>
-  /auto|scroll/.test(node.ownerDocument.defaultView?.getComputedStyle(node).overflowY ?? '');
-
-const scrollsLikeChat = (node: Element) =>
-  scrolls(node) && (heightOf(node) > TALLEST_ROW || node.scrollHeight > node.clientHeight + 2);
 
 /** Somebody may attach media by hand while a staging runs. They would go out with its message, at its price. */
 export function requireNoMoreMedia(document: Document, count: number): void {

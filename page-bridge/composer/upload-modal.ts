@@ -1,13 +1,7 @@
 /** Fansly's dialog "Upload Media", which takes the chosen media into the message and may put a price on them. */
+import { toolsIn } from './controls.ts';
 import type { Hands } from './hands.ts';
-import {
-  CLICKABLE,
-  controlsIn,
-  innermost,
-  isVisibleComposerControl,
-  selfAndParents,
-  textOf,
-} from './nodes.ts';
+import { CLICKABLE, innermost, isVisibleComposerControl, selfAndParents, textOf } from './nodes.ts';
 import {
   findRequirePurchaseLabelNode,
   isPurchaseOff,
@@ -24,7 +18,7 @@ interface UploadOutcome {
 
 export const findUploadMediaHeading = (document: Document): HTMLElement | undefined =>
   innermost(
-    controlsIn(document, 'h1, h2, h3, h4, strong, div, span').filter((node) =>
+    toolsIn(document, 'h1, h2, h3, h4, strong, div, span').filter((node) =>
       /^upload ?media$/i.test(textOf(node)),
     ),
   )[0];
@@ -37,7 +31,7 @@ function findUploadMediaModalRoot(document: Document): HTMLElement {
 }
 
 const uploadButtonIn = (root: Element) =>
-  innermost(controlsIn(root, `${CLICKABLE}, div, span`).filter((node) => /^upload$/i.test(textOf(node))))[0];
+  innermost(toolsIn(root, `${CLICKABLE}, div, span`).filter((node) => /^upload$/i.test(textOf(node))))[0];
 
 export async function completeUploadMediaModal(hands: Hands, priceCents = 0): Promise<UploadOutcome> {
   const { document } = hands;

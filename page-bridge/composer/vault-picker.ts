@@ -1,5 +1,5 @@
 /** Opens Fansly's vault picker, and presses its button once media are chosen. */
-import { findOverlayButton } from './controls.ts';
+import { findOverlayButton, toolsIn } from './controls.ts';
 import type { Hands } from './hands.ts';
 import { clickComposerImageIcon } from './media-control.ts';
 import {
@@ -10,7 +10,7 @@ import {
   uploadMenuNearComposer,
   visibleMenuItems,
 } from './media-menu.ts';
-import { CLICKABLE, controlsIn, holds, innermost, textOf } from './nodes.ts';
+import { CLICKABLE, holds, innermost, leadsAway, textOf } from './nodes.ts';
 import { findUploadMediaHeading } from './upload-modal.ts';
 
 /** How long the picker may take to show its media. */
@@ -37,7 +37,7 @@ async function clickFromVaultMenu(hands: Hands): Promise<boolean> {
     hands.see(() => isVaultGridView(document) || !hasUploadSourceMenu(document), 2_200, 120);
   const items = innermost([...new Set([...uploadMenuNearComposer(document), ...visibleMenuItems(document)])]);
   const entry = (text: string, maxLength: number) =>
-    items.find((item) => textOf(item).length <= maxLength && holds(textOf(item), text));
+    items.find((item) => textOf(item).length <= maxLength && holds(textOf(item), text) && !leadsAway(item));
 
   const fromVault = entry('from vault', 24);
   if (fromVault) {
@@ -68,7 +68,7 @@ export async function ensureVaultGridView(hands: Hands): Promise<boolean> {
   const shows = () => isVaultGridView(document);
   if (await hands.see(shows, 2_500)) return true;
   const all = innermost(
-    controlsIn(document, `${CLICKABLE}, div, span`).filter(
+    toolsIn(document, `${CLICKABLE}, div, span`).filter(
       (node) => /^all( \d+)?$/i.test(textOf(node)) && liesOverChat(node),
     ),
   )[0];
@@ -82,7 +82,7 @@ export async function ensureVaultGridView(hands: Hands): Promise<boolean> {
  */
 export function findAddMediaButton(document: Document, expectedCount: number): HTMLElement | undefined {
   const labels = innermost(
-    controlsIn(findVaultPickerRoot(document) ?? document.body, `${CLICKABLE}, div, span`).filter((node) =>
+    toolsIn(findVaultPickerRoot(document) ?? document.body, `${CLICKABLE}, div, span`).filter((node) =>
       /^.{0,8}add .{0,20}$/i.test(textOf(node)),
     ),
   );
@@ -104,7 +104,7 @@ export async function clickAddMediaButton(hands: Hands, expectedCount: number): 
 
 /** What the page shows instead of the button that was looked for. */
 export const addMediaLabels = (document: Document) =>
-  controlsIn(document, `${CLICKABLE}, div, span`)
+  toolsIn(document, `${CLICKABLE}, div, span`)
     .map(textOf)
     .filter((text) => /add.*media/i.test(text) && text.length <= 200)
     .slice(0, 6);

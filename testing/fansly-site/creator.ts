@@ -40,6 +40,8 @@ export interface Look {
   sendLabel: 'Send' | 'Skicka' | 'Senden';
   /** Whether a preview becomes a part of the paid medium, or an attachment of its own beside it. */
   previewIn: 'medium' | 'message';
+  /** Whether the chat's messages lie in the page or float over it. */
+  messagesFloat: boolean;
   /** Where attached media show: in the composer's own box, or in one between the chat and the composer. */
   attachedIn: 'composer' | 'chat';
   /** Whether attached media have a button that takes them out again. */
@@ -59,6 +61,7 @@ export const plainLook: Look = {
   overlaysStay: false,
   sendLabel: 'Send',
   previewIn: 'medium',
+  messagesFloat: false,
   attachedIn: 'composer',
   removable: true,
 };

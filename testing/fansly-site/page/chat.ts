@@ -2,8 +2,10 @@
 import type { AccountMedium, Bundle, Message } from '../records.ts';
 import { api } from './api.ts';
 import { composer } from './composer.ts';
-import { h } from './dom.ts';
+import { control } from './control.ts';
+import { dollars, h } from './dom.ts';
 import type { Partner } from './messages.ts';
+import { overlay } from './overlay.ts';
 import { type View, site } from './site.ts';
 
 const pageSize = 100;
@@ -16,7 +18,15 @@ interface ChatPage {
 
 export function chat(groupId: string, { id, username, displayName, avatar }: Partner): View {
   const shown = new Map<string, HTMLElement>();
-  const lines = h('div', { style: { flex: '1', overflow: 'auto', padding: '12px 24px' } });
+  const { messagesFloat } = site.state.look;
+  const lines = h('div', {
+    style: {
+      flex: '1',
+      overflow: 'auto',
+      padding: '12px 24px',
+      ...(messagesFloat && { position: 'absolute', inset: '0' }),
+    },
+  });
   const top = h(
     'div',
     {
@@ -57,7 +67,7 @@ export function chat(groupId: string, { id, username, displayName, avatar }: Par
     'div',
     { style: { display: 'flex', flexDirection: 'column', height: '100%' } },
     top,
-    lines,
+    messagesFloat ? h('div', { style: { flex: '1', position: 'relative' } }, lines) : lines,
     ...composer({ groupId, fanId: id, username, onSent: update }),
   );
   return { element, update };
@@ -69,11 +79,21 @@ function bubble({ id, senderId, content, attachments }: Message, page: ChatPage)
     'div',
     { 'data-message': id, style: { textAlign: own ? 'right' : 'left', margin: '6px 0' } },
     content && h('span', { style: { background: own ? '#cde' : '#eee', padding: '6px 10px' } }, content),
-    ...attachments.map(({ contentId }) =>
-      h('div', {}, h('img', { src: pictureOf(contentId, page), alt: '', width: 120, height: 90 })),
-    ),
+    ...attachments.map(({ contentId }) => {
+      const price = priceOf(contentId, page);
+      return h(
+        'div',
+        {},
+        h('img', { src: pictureOf(contentId, page), alt: '', width: 120, height: 90 }),
+        price > 0 && control(dollars(price), () => overlay({ top: '30%' }, 'dialog', 'Bought by nobody')),
+      );
+    }),
   );
 }
+
+const priceOf = (contentId: string, { accountMedia, accountMediaBundles }: ChatPage) =>
+  ([...accountMedia, ...accountMediaBundles].find(({ id }) => id === contentId)?.permissions
+    .permissionFlags[0]?.price ?? 0) / 10;
 
 function pictureOf(contentId: string, { accountMedia, accountMediaBundles }: ChatPage) {
   const cover = accountMediaBundles.find(({ id }) => id === contentId)?.accountMediaIds[0];
