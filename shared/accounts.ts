@@ -72,4 +72,6 @@ export interface CloudHealth {
   code: string;
   lastSuccessAt: string | null;
   mode?: string;
+  /** The name of another workspace on this computer that keeps this one out of the cloud. */
+  workspace?: string;
 }

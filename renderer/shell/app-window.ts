@@ -5,6 +5,7 @@ import type { Environment } from './environment.ts';
 import { createPurchaseChime } from './live/chime.ts';
 import { createNotices, type Notices } from './live/notices.ts';
 import { joinRealtime, type RealtimeHandlers } from './live/realtime.ts';
+import { type ApartWatch, watchForApartWorkspace } from './live/apart-watch.ts';
 import { keepAskingService, watchForServiceEnd } from './live/service-watch.ts';
 import {
   createDiagnosticsReporter,
@@ -38,6 +39,7 @@ export interface AppWindow {
   sync: CreatorSync;
   notices: Notices;
   serviceEnd: ReturnType<typeof watchForServiceEnd>;
+  apart: ApartWatch;
   report: ReportDiagnostics;
   /** Finishes a sign-in, a registration or an accepted invitation: the page starts anew, signed in. */
   completeSignIn(payload: AuthPayload): void;
@@ -91,6 +93,7 @@ export function createAppWindow(environment: Environment, theme: Theme): AppWind
     workspace,
     report,
     serviceEnd: watchForServiceEnd(service),
+    apart: watchForApartWorkspace(service, clock),
     sync: createCreatorSync(bridge, clock, workspace),
     notices: createNotices(
       bridge,
@@ -127,6 +130,7 @@ export function startAppWindow(app: AppWindow, groups: readonly ScreenGroup[], w
     if (owner) void workspace.loadEmployees();
     bridge.notifyAuthenticated?.();
     const stopFollowing = sync.follow();
+    const stopWatching = app.apart.follow();
     // The service admits only owners to the channel.
     const leaveRealtime = owner
       ? joinRealtime([ownRealtime(app), ...groups.map(({ realtime = {} }) => realtime)])
@@ -134,6 +138,7 @@ export function startAppWindow(app: AppWindow, groups: readonly ScreenGroup[], w
     const stopGroups = groups.map((group) => group.whileSignedIn?.(identity));
     return () => {
       stopFollowing();
+      stopWatching();
       leaveRealtime?.();
       stopGroups.forEach((stop) => stop?.());
     };

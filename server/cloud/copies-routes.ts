@@ -1,6 +1,7 @@
 import type { Request, RequestHandler, Response } from 'express';
 import { resolveAgencyIdInput } from '../auth/agency-input.ts';
 import type { ActiveAgencyId } from '../auth/guards.ts';
+import type { Sessions } from '../auth/sessions.ts';
 import type { Clock } from '../base/clock.ts';
 import { CodedError, errorMessage } from '../base/errors.ts';
 import type { WorkspaceSync } from '../base/ports.ts';
@@ -8,6 +9,7 @@ import type { Settings } from '../base/settings.ts';
 import { recordOf } from '../base/values.ts';
 import type { Reader } from '../store/database.ts';
 import type { Mirror } from './mirror.ts';
+import type { OtherWorkspaces } from './other-workspaces.ts';
 import type { WorkspaceSaves } from './workspace-saves.ts';
 import type { WorkspaceTies } from './workspace-ties.ts';
 
@@ -19,6 +21,8 @@ export function createCopiesRoutes(deps: {
   clock: Clock;
   activeAgencyId: ActiveAgencyId;
   ties: WorkspaceTies;
+  sessions: Pick<Sessions, 'isFromCloud'>;
+  otherWorkspaces: Pick<OtherWorkspaces, 'findLoss'>;
   saves: Pick<WorkspaceSaves, 'saveNow'>;
   mirror: Mirror;
   workspaceSync: WorkspaceSync;
@@ -49,24 +53,41 @@ export function createCopiesRoutes(deps: {
     response.json({ ok: true, queued: true, immediate });
   }
 
+  /** What is done in a workspace in a file stays there, and no later try brings it to the cloud. */
+  function isApart({ auth }: Request): boolean {
+    if (!auth || !deps.sessions.isFromCloud(auth.sessionId)) return false;
+    const tie = deps.ties.get(auth.agency.id);
+    return !tie || tie.failure === 'refused' || tie.failure === 'signed out';
+  }
+
   async function health(request: Request, response: Response): Promise<void> {
-    const state = (mode: string, status: 'connected' | 'degraded', code: string, lastSuccess?: number) =>
+    const state = (
+      mode: string,
+      status: 'connected' | 'degraded',
+      code: string,
+      { lastSuccess, ...more }: { lastSuccess?: number; workspace?: string } = {},
+    ) =>
       response.json({
         status,
         code,
         lastSuccessAt: lastSuccess === undefined ? null : new Date(lastSuccess).toISOString(),
         mode,
+        ...more,
       });
     if (settings.cloudOnlyDesktop) {
       const verifiedAt = deps.ties.get(deps.activeAgencyId(request) ?? 0)?.verifiedAt;
       if (verifiedAt === undefined) state('cloud-only', 'degraded', 'cloud_session_unavailable');
       else if (clock.millis() - verifiedAt < staleMs)
-        state('cloud-only', 'connected', 'cloud_state_verified', verifiedAt);
-      else state('cloud-only', 'degraded', 'cloud_state_stale', verifiedAt);
+        state('cloud-only', 'connected', 'cloud_state_verified', { lastSuccess: verifiedAt });
+      else state('cloud-only', 'degraded', 'cloud_state_stale', { lastSuccess: verifiedAt });
+    } else if (isApart(request)) {
+      const workspace = deps.otherWorkspaces.findLoss(request.auth!.agency.id);
+      if (workspace === undefined) state('local', 'degraded', 'cloud_sign_in_needed');
+      else state('local', 'degraded', 'cloud_workspace_in_the_way', { workspace });
     } else if (!settings.cloudDatabaseUrl) {
       state('local', 'degraded', 'cloud_not_configured');
     } else if (await mirror.ensureCloudSchema()) {
-      state('replicated', 'connected', 'cloud_database_verified', clock.millis());
+      state('replicated', 'connected', 'cloud_database_verified', { lastSuccess: clock.millis() });
     } else {
       state('replicated', 'degraded', 'cloud_database_unavailable');
     }

@@ -154,3 +154,47 @@ test('a workspace that was never in the cloud joins the one that is there', asyn
   expect(titles()).toEqual(['First']);
   expect(copy().state.creators).toHaveLength(1);
 });
+
+test('whoever works apart from the cloud is told what helps, and it does', async () => {
+  const health = async (window = ada) => (await window.get('/api/cloud-health')).body;
+  expect(await health()).toMatchObject({ code: 'cloud_not_configured' });
+  cloud.revoke(ada.token);
+  await ada.post('/api/scripts', script('Signed out'));
+  await vi.waitFor(async () => {
+    service.clock.advance(1000);
+    expect(await health()).toMatchObject({ code: 'cloud_sign_in_needed' });
+  });
+  ada = await signIn();
+  expect(await health()).toMatchObject({ code: 'cloud_not_configured' });
+  await saved();
+  expect(titles()).toEqual(['First', 'Signed out']);
+
+  // A workspace that was made here is in the way of another account's.
+  const olas = service.owner('Olas');
+  service.creator(olas.agencyId);
+  const { slug } = service.db.get<{ slug: string }>('SELECT slug FROM agencies WHERE id = ?', [
+    olas.agencyId,
+  ])!;
+  cloud.account({ email: 'bo@example.com', agency: 'South' });
+  Object.assign(cloud.workspace('south'), {
+    revision: 3,
+    state: { tags: [{ id: 1, agency_id: 9, name: 'VIP' }] },
+  });
+  const bo = await signIn('bo@example.com');
+  expect(await health(bo)).toMatchObject({ code: 'cloud_workspace_in_the_way', workspace: 'Olas' });
+  await bo.post('/api/scripts', script('Meanwhile'));
+
+  cloud.account({ email: 'ola@example.com', agency: slug });
+  await signIn('ola@example.com');
+  const again = await signIn('bo@example.com');
+  expect(await health(again)).toMatchObject({ code: 'cloud_not_configured' });
+  await vi.waitFor(() => {
+    service.clock.advance(1000);
+    expect(cloud.workspace('south').state).toMatchObject({
+      scripts: [{ title: 'Meanwhile' }],
+      tags: [{ name: 'VIP' }],
+    });
+  });
+  expect(cloud.workspace(slug).state.creators).toHaveLength(1);
+  expect(titles()).toEqual(['First', 'Signed out']);
+});

@@ -1,8 +1,8 @@
 import { CodedError } from '../base/errors.ts';
 import type { Settings } from '../base/settings.ts';
 import type { Reader } from '../store/database.ts';
+import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
 import type { OwnChanges } from './own-changes.ts';
-import { hasCreators } from './own-changes-tables.ts';
 import { type WorkspaceTies, isUnsaved } from './workspace-ties.ts';
 
 /** The code of a refusal that another try won't change. */
@@ -39,7 +39,9 @@ export function createOtherWorkspaces(deps: {
       // Every new agency gets scripts, and the default one its tags and scripts anew at every start.
       `SELECT a.name FROM agencies a
        WHERE a.id <> @agencyId AND a.id NOT IN (SELECT value FROM json_each(@safe)) AND (
-         ${hasCreators('a.id')} OR a.slug <> 'local-agency' AND (
+         EXISTS (SELECT 1 FROM creators c WHERE c.agency_id = a.id AND (
+           c.platform_creator_id <> '${PLACEHOLDER_CREATOR_ID}' OR EXISTS (SELECT 1 FROM fans WHERE creator_id = c.id)))
+         OR a.slug <> 'local-agency' AND (
            EXISTS (SELECT 1 FROM scripts WHERE agency_id = a.id) OR EXISTS (SELECT 1 FROM tags WHERE agency_id = a.id)))
        LIMIT 1`,
       { safe: JSON.stringify(safe), agencyId },
@@ -58,11 +60,15 @@ export function createOtherWorkspaces(deps: {
   const isInTheWay = (agencyId: number): boolean =>
     !deps.settings.cloudOnlyDesktop && find(agencyId, []) !== undefined;
 
+  const findLoss = (agencyId: number) => find(agencyId, tied(agencyId).filter(isSafe));
+
   return {
     tied,
+    /** The name of a workspace that keeps this one's copy out, as it would get lost. */
+    findLoss,
     isInTheWay,
     /** Stops a load that would remove rows which were never in the cloud, or not in their present state. */
-    refuseLosses: (agencyId: number) => refuse(find(agencyId, tied(agencyId).filter(isSafe))),
+    refuseLosses: (agencyId: number) => refuse(findLoss(agencyId)),
     refuseAny(agencyId: number): void {
       if (!isInTheWay(agencyId)) return;
       throw new CodedError('Another workspace on this computer is in the way', workspaceInTheWay);

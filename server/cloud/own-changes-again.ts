@@ -10,6 +10,11 @@ const same: Record<string, string> = {
   vault_items: 'creator_id = @creator_id AND fansly_media_id = @fansly_media_id AND album_id = @album_id',
   revenue_goals: 'agency_id = @agency_id AND creator_id IS @creator_id',
 };
+/** The same for rows of which nobody knows whether they are new. Every agency begins with the same scripts. */
+const alike: Record<string, string> = {
+  scripts: 'agency_id = @agency_id AND title = @title AND body = @body AND creator_id IS @creator_id',
+  ...same,
+};
 /** These name bookings' events, so they come after them. */
 const afterBookings = 'ai_agent_drafts';
 
@@ -96,11 +101,11 @@ export function createMakeAgain(deps: {
     }
     let there = db.get<Row>(`SELECT * FROM ${name} WHERE ${table.isIt}`, before ?? row);
     if (!before) {
+      const known = (isUnfollowed ? alike : same)[name];
       // As good as never: both devices gave out the same id.
       if (there && 'id' in row && !isSameRow(table, there, row, isUnfollowed)) row.id = null;
       there =
-        (same[name] && db.get<Row>(`SELECT * FROM ${name} WHERE ${same[name]}`, row)) ||
-        add(agencyId, table, row);
+        (known && db.get<Row>(`SELECT * FROM ${name} WHERE ${known}`, row)) || add(agencyId, table, row);
     }
     if (!there) return;
     if ('id' in now) ids.set(`${name} ${now.id as number}`, there.id as number);

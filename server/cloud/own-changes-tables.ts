@@ -1,5 +1,4 @@
 import type { Reader, Value } from '../store/database.ts';
-import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
 import { columns } from '../store/schema.ts';
 import { desktopStateTables, linksOf } from './workspace-tables.ts';
 
@@ -71,8 +70,3 @@ export function agencyOf(db: Reader, table: string, row: string): string {
 
 export const rowAsJson = (row: string, names: readonly string[]) =>
   `json_object(${names.map((column) => `'${column}', ${row}.${column}`).join(', ')})`;
-
-/** The condition for somebody to have worked in an agency here. */
-export const hasCreators = (agencyId: string) =>
-  `EXISTS (SELECT 1 FROM creators c WHERE c.agency_id = ${agencyId} AND (
-     c.platform_creator_id <> '${PLACEHOLDER_CREATOR_ID}' OR EXISTS (SELECT 1 FROM fans WHERE creator_id = c.id)))`;

@@ -5,14 +5,7 @@ import type { Store, Value } from '../store/database.ts';
 import { columns } from '../store/schema.ts';
 import type { Incoming } from './desktop-state-load.ts';
 import { type Change, createMakeAgain, eventIdOf } from './own-changes-again.ts';
-import {
-  type Row,
-  agencyOf,
-  assignments,
-  hasCreators,
-  followedTables,
-  rowAsJson,
-} from './own-changes-tables.ts';
+import { type Row, agencyOf, assignments, followedTables, rowAsJson } from './own-changes-tables.ts';
 import { desktopStateTables } from './workspace-tables.ts';
 
 // Other devices save to the same copy in the cloud. When one of them was faster, its copy is loaded here and what was
@@ -225,11 +218,9 @@ export function createOwnChanges(deps: {
       void db.run('UPDATE cloud_revisions SET is_followed = 0 WHERE agency_id = ?', [agencyId]),
     /** Somebody may have worked here before the agency had a copy. */
     adopt: (agencyId: number): void =>
-      void db.run(
-        `INSERT INTO cloud_revisions (agency_id, revision)
-         SELECT id, 0 FROM agencies WHERE id = ? AND ${hasCreators('agencies.id')} ON CONFLICT DO NOTHING`,
-        [agencyId],
-      ),
+      void db.run('INSERT INTO cloud_revisions (agency_id, revision) VALUES (?, 0) ON CONFLICT DO NOTHING', [
+        agencyId,
+      ]),
     /** A save is about to take up all that has been changed. */
     markSent(agencyId: number): void {
       db.transaction(() => {

@@ -35,8 +35,8 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** The service as the desktop shell runs it in a packaged app. */
-async function startProcess(): Promise<{ child: ChildProcess; as: (token?: string) => Caller }> {
+/** The service as the desktop shell runs it in a packaged app, or with the workspace in a file. */
+async function startProcess(file?: string): Promise<{ child: ChildProcess; as: (token?: string) => Caller }> {
   const port = await freePort();
   const child = spawn(process.execPath, [join(folder, 'main.mjs')], {
     stdio: ['ignore', 'pipe', 'inherit'],
@@ -45,8 +45,8 @@ async function startProcess(): Promise<{ child: ChildProcess; as: (token?: strin
       ...cloud.env,
       PORT: String(port),
       NODE_ENV: 'production',
-      CRM_DATABASE_PATH: ':memory:',
-      DOVRA_CLOUD_ONLY: '1',
+      CRM_DATABASE_PATH: file ?? ':memory:',
+      DOVRA_CLOUD_ONLY: file ? '' : '1',
       DOVRA_INTERNAL_API_TOKEN: 'internal',
     },
   });
@@ -94,4 +94,35 @@ test('a cloud that doesn’t answer can’t keep the service from ending', async
   cloud.next('PUT /desktop-state', { until: new Promise(() => {}) });
   child.kill('SIGTERM');
   expect(await once(child, 'exit')).toEqual([0, null]);
+});
+
+test('killed with its workspace in a file, the service brings all that it answered to the cloud', async () => {
+  cloud.account({ email: 'bo@example.com', agency: 'South' });
+  const file = join(folder, 'crm.sqlite');
+  const first = await startProcess(file);
+  const login = await first
+    .as()
+    .post('/api/auth/login', { email: 'bo@example.com', password: 'correct horse battery' });
+  const token = sessionCookie(login.headers);
+  const south = () => cloud.workspace('south');
+  const titles = () => south().state?.scripts.map(({ title }: { title: string }) => title);
+  await first.as(token).post('/api/scripts', { title: 'First', body: 'Hello' });
+  await vi.waitFor(() => expect(titles()).toEqual(['First']), { timeout: 10_000 });
+
+  cloud.goAway();
+  for (const title of ['Second', 'Third']) {
+    expect((await first.as(token).post('/api/scripts', { title, body: 'Hello' })).status).toBe(200);
+  }
+  first.child.kill('SIGKILL');
+  await once(first.child, 'exit');
+  const { revision, state } = structuredClone(south());
+  state.scripts[0].title = 'From another machine';
+  Object.assign(south(), { revision: revision + 1, state });
+  cloud.comeBack();
+
+  const second = await startProcess(file);
+  expect((await second.as(token).get('/api/scripts')).body).toHaveLength(3);
+  await vi.waitFor(() => expect(titles()).toEqual(['From another machine', 'Second', 'Third']), {
+    timeout: 10_000,
+  });
 });

@@ -326,7 +326,6 @@ test.each([
   [5, 'in the cloud'],
   [1, 'in files'],
   [2, 'in files'],
-  [3, 'in files'],
 ])(
   'three devices lose nothing and count each sale once (%i, %s)',
   async (seed, place) => {

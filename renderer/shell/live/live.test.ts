@@ -175,3 +175,25 @@ test('a service that has ended is told from one request that was lost, and notic
   await world.clock.pass(5_000);
   expect(serviceEnd.getState().ended).toBe(false);
 });
+
+test('work that stays apart from the cloud is known until it has come together', async () => {
+  const route = 'GET /api/cloud-health';
+  const world = fakeEnvironment({
+    routes: { [route]: { body: { code: 'cloud_workspace_in_the_way', workspace: 'Olas' } } },
+  });
+  const { apart } = createAppWindow(world, 'dark');
+  const stop = apart.follow();
+  await settled();
+  expect(apart.state.getState()).toEqual({ apart: { inTheWay: 'Olas' } });
+  // An outage tells nothing about it.
+  for (const [answer, expected] of [
+    ['no network', { inTheWay: 'Olas' }],
+    [{ body: { code: 'cloud_sign_in_needed' } }, {}],
+    [{ body: { code: 'cloud_not_configured' } }, null],
+  ] as const) {
+    world.routes[route] = answer;
+    await world.clock.pass(60_000);
+    expect(apart.state.getState().apart).toEqual(expected);
+  }
+  stop();
+});

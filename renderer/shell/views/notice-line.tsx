@@ -1,5 +1,6 @@
 import type { Ref } from 'react';
 import { useStore } from 'zustand';
+import type { Apart } from '../live/apart-watch.ts';
 import { serviceEnded } from '../live/service-watch.ts';
 import { useTexts } from '../texts/texts.tsx';
 import { DesktopUpdatePanel } from '../updates/update-panel.tsx';
@@ -14,10 +15,11 @@ import { SessionNotice } from './session-notice.tsx';
  * or covers what somebody is about to click. What needs the user stands on the left, what only passes on the right.
  */
 export function NoticeLine({ placeRef }: { placeRef: Ref<HTMLDivElement> }) {
-  const { notices, serviceEnd, workspace } = useAppWindow();
+  const { apart: apartWatch, notices, serviceEnd, workspace } = useAppWindow();
   const { say } = useTexts();
   const creators = useCreators();
   const hasEnded = useStore(serviceEnd, ({ ended }) => ended);
+  const apart = useStore(apartWatch.state, (state) => state.apart);
   const sessionsEnded = useStore(notices.state, ({ sessions }) => sessions.length > 0);
   return (
     <div className={styles.line}>
@@ -30,6 +32,8 @@ export function NoticeLine({ placeRef }: { placeRef: Ref<HTMLDivElement> }) {
               {say('Your creators could not be loaded.', 'Modellerna kunde inte laddas.')}
             </LoadFailure>
           </div>
+        ) : apart ? (
+          <WorkspaceApart {...apart} />
         ) : sessionsEnded ? (
           <SessionNotice />
         ) : (
@@ -49,5 +53,30 @@ function ServiceEnded() {
     <p className={styles.ended} role="alert">
       <strong>{say(...serviceEnded.title)}</strong> {say(...serviceEnded.text)}
     </p>
+  );
+}
+
+function WorkspaceApart({ inTheWay }: Apart) {
+  const { say } = useTexts();
+  return (
+    <div className={styles.apart} role="alert">
+      <p>
+        <strong>
+          {say(
+            'Your latest work is only on this computer.',
+            'Ditt senaste arbete finns bara på den här datorn.',
+          )}
+        </strong>{' '}
+        {inTheWay === undefined
+          ? say(
+              'Log out and in again, and it goes to the cloud.',
+              'Logga ut och in igen, så sparas det i molnet.',
+            )
+          : say(
+              `${inTheWay}, which is here too, isn't in the cloud yet. Log in to it with a cloud account, then to yours again.`,
+              `${inTheWay}, som också finns här, är inte i molnet än. Logga in där med ett molnkonto och sedan i ditt igen.`,
+            )}
+      </p>
+    </div>
   );
 }
