@@ -11,7 +11,7 @@ const me = "(?:i'?m|i am|i|jag|ja)";
 /** What is said of somebody or something else. */
 const notOthers = String.raw`(?<!(?<!\p{L})(?:you|u|ur|your|he|she|they|it|that|this|is|are|du|ni|han|hon|de|det|den)(?:'?(?:s|re))?(?:\s+(?!${me}\s)\p{L}+){0,2}\s+)`;
 const between = String.raw`\s+(?:[\p{L}']+\s+){0,3}?`;
-const ends = String.raw`(?=\W{0,40}$|\s?[^\s\p{L}]|\s+(?!(?:to|att|of)\s)(?:\p{L}{1,3}|here|because|until|still|tills|ännu|förrän|lmao|babe|(?:ha){2,})(?!\p{L}))`;
+const ends = String.raw`(?=\W{0,40}$|\s?[^\s\p{L}]|\s+(?!(?:to|att|of)\s)(?:\p{L}{1,3}|here|just|because|until|still|tills|ännu|förrän|lmao|babe|(?:ha){2,})(?!\p{L}))`;
 const forThis = String.raw`\s+(?:for|för|4)\s+(?:this|that|it|u|you|ya|the|here|det|den|detta|sånt|dig|dej|fansly)(?!\p{L})`;
 const toBeHere = String.raw`\s+(?:(?:for|för)\s+)?(?:to|2|att)\s+(?:(?:be|va|vara)\s+(?:here|on|in|\p{L}+ing|här|på|med)|have an?|ha konto|watch|see|buy|pay|su\p{L}+|sign|join|chat|talk|text|use|do|date|sext|titta|se|köpa|betala|chatta|prata|göra)(?!\p{L})`;
 const ofAge = String.raw`(?:${comingOf}(?!\p{L})|${asGrownUp}${ends})`;
