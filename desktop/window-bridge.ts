@@ -116,6 +116,8 @@ const crmDesktop: CrmDesktop = {
       triggerKind: text(payload?.triggerKind),
       readMessages: payload?.readMessages ?? [],
       orderedAt: text(payload?.orderedAt),
+      silentSince: text(payload?.silentSince),
+      sendBefore: text(payload?.sendBefore),
       onlyLook: payload?.onlyLook === true,
     }),
   setOndiBackgroundRuntime: (enabled) => ask('ondi:background-runtime', enabled === true),

@@ -190,6 +190,10 @@ export interface OndiSendRequest {
   readMessages: string[];
   /** Since when this very message may be in the chat already, empty when it can't. */
   orderedAt: string;
+  /** With a later message of the creator's in the chat, nothing is sent. Empty where she may have written. */
+  silentSince: string;
+  /** Too late from then on, as somebody else may have got the order. Empty without such a time. */
+  sendBefore: string;
   /** Look for the message, and send nothing. */
   onlyLook: boolean;
 }

@@ -118,6 +118,8 @@ test('a send carries two media and a preview, and says what became of it', async
     triggerKind: 'inbound',
     readMessages: ['8'],
     orderedAt: '',
+    silentSince: '',
+    sendBefore: '',
     onlyLook: false,
   };
   expect(await window.page.asks('fansly:ondi-send', { creatorId: 1, ...fields, mediaItems })).toEqual({

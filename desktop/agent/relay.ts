@@ -32,6 +32,8 @@ const sendRequest = z.object({
   triggerKind: text,
   readMessages: z.array(z.string()).catch([]),
   orderedAt: text,
+  silentSince: text,
+  sendBefore: text,
   onlyLook: flag,
 });
 

@@ -65,6 +65,8 @@ function readAction(fields: JobFields) {
     readMessages: Array.isArray(fields.readMessages) ? (fields.readMessages as unknown[]) : [],
     /** NaN when no earlier try can have left anything. */
     orderedAt: Date.parse(firstText(fields.orderedAt)),
+    silentSince: Date.parse(firstText(fields.silentSince)),
+    sendBefore: Date.parse(firstText(fields.sendBefore)),
     onlyLook: fields.onlyLook === true,
   };
 }
@@ -119,7 +121,7 @@ export function createOndiSend({
     if (!chat || [before, earlier].some((send) => mayStillArrive(send, clock.millis()))) {
       return failed(action, 'message_delivery_unverified');
     }
-    if (action.onlyLook || hasGoneOn(chat, action)) return failed(action, notDelivered);
+    if (action.onlyLook || isTooLate(chat, action, clock.millis())) return failed(action, notDelivered);
     return action.action === 'offer' ? sendOffer(action, attempt) : sendReply(action, attempt, chat);
   }
 
@@ -128,7 +130,7 @@ export function createOndiSend({
     if (priceCents === 0 || paidMedia.length === 0) return failed(action, 'ondi_offer_missing_ppv');
     const findObjection = async () => {
       const chat = await requests.readMessages(groupId, { priority });
-      return !chat || hasGoneOn(chat, action) ? notDelivered : '';
+      return !chat || isTooLate(chat, action, clock.millis()) ? notDelivered : '';
     };
     const options = { groupId, content, attempt, priority, findObjection } as const;
     const result = await attachMediaViaFanslyApi(paidMedia, priceCents, options);
@@ -193,8 +195,15 @@ function findSameMessage(
   });
 }
 
+/** Another window may have the order by now, or the chat has gone on. */
+const isTooLate = (chat: ChatMessages, action: Action, now: number): boolean =>
+  now >= action.sendBefore || hasGoneOn(chat, action);
+
 /** Somebody has answered, or the fan has written what the agent hasn't read. */
-function hasGoneOn({ messages }: ChatMessages, { fanAccountId, answersFan, readMessages }: Action): boolean {
+function hasGoneOn(
+  { messages }: ChatMessages,
+  { fanAccountId, answersFan, silentSince, readMessages }: Action,
+): boolean {
   const chat = messages
     .filter((message) => normalizedMessageContent(message) || messageAttachmentIds(message).length > 0)
     .map(({ id, senderId, createdAt }) => ({
@@ -206,6 +215,7 @@ function hasGoneOn({ messages }: ChatMessages, { fanAccountId, answersFan, readM
     .reverse();
   return (
     (answersFan && chat.at(-1)?.direction === 'outbound') ||
+    chat.some(({ direction, time }) => direction === 'outbound' && time > silentSince) ||
     unansweredMessages(chat, ({ time }) => time).some(({ id }) => !readMessages.includes(id))
   );
 }

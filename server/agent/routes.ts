@@ -3,6 +3,7 @@ import { createCycleRoute } from './cycle/cycle.ts';
 import { createConversationImportRoute } from './delivery/import-conversations.ts';
 import { createPrepareRoute } from './delivery/prepare.ts';
 import { createDeliveryRoute } from './delivery/report.ts';
+import { createOrders } from './drafts/orders.ts';
 import { createAgentCloud } from './generation/agent-cloud.ts';
 import { createDraftRoute } from './generation/draft-route.ts';
 import { createDraftGenerator } from './generation/generate.ts';
@@ -13,7 +14,8 @@ import { createWorkspaceRoutes } from './workspace-routes.ts';
 export { reconcileStoredOndiDeliveries } from './delivery/reconcile.ts';
 
 /** The sales agent Ondi: it drafts replies and offers in a creator's voice, for a person to send or, where allowed, by itself. */
-export function agentRoutes(deps: RouteDeps): Route[] {
+export function agentRoutes(routeDeps: RouteDeps): Route[] {
+  const deps = { ...routeDeps, orders: createOrders(routeDeps) };
   const agentCloud = createAgentCloud(deps);
   const generate = createDraftGenerator({ ...deps, agentCloud });
   const workspace = createWorkspaceRoutes(deps);

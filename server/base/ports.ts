@@ -42,3 +42,17 @@ export interface WorkspaceCopy {
   /** Ends the agency's tie to the cloud: no timer and no waiting save uploads it any more. */
   unbind(agencyId: number): void;
 }
+
+/**
+ * Decides which of the machines that share a workspace does something of which there may be only one. `note` looks at
+ * the workspace, notes what is about to be done and answers how to take that back, or nothing when there is nothing to
+ * do. Only once the others can know of the note, `true` tells to go on. When another machine was faster, the note is
+ * taken back and `note` decides again on top of what that one has saved.
+ *
+ * `false`: the others couldn't be told. With `patienceMs` that only costs this long, and the answer is `true`.
+ */
+export type Claim = (
+  agencyId: number,
+  note: () => (() => void) | undefined,
+  options?: { patienceMs?: number },
+) => Promise<boolean>;

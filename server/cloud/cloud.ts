@@ -13,6 +13,7 @@ import type { CloudAccountClient } from './account-client.ts';
 import { createMirror } from './mirror.ts';
 import { type LocalIdentity, createProvisioning } from './provisioning.ts';
 import { cloudSnapshotReadGate, holdPullsDuringChanges, resumeTies } from './read-gate.ts';
+import { createClaim } from './claims.ts';
 import { createCopiesRoutes } from './copies-routes.ts';
 import { createSessionChecks } from './session-checks.ts';
 import { createHydrateDesktopState } from './desktop-state-load.ts';
@@ -121,6 +122,7 @@ export function createCloud(deps: {
     validate,
     middleware,
     book: ownChanges.book,
+    claim: createClaim({ ...deps, ties, saves }),
     workspaceSync,
     accountMirror,
     workspaceCopy,

@@ -4,11 +4,16 @@ import { recordOf, safeJson, toNullableInt } from '../base/values.ts';
 import type { Booking } from '../store/booking.ts';
 import type { Store, Value } from '../store/database.ts';
 import { type FollowedTable, type Row, assignments } from './own-changes-tables.ts';
+import { drafts, findPlace, isSettledThere, isUnsent } from './own-drafts.ts';
 
 /** How to tell, where no key does, that another device has added the same. */
 const same: Record<string, string> = {
   vault_items: 'creator_id = @creator_id AND fansly_media_id = @fansly_media_id AND album_id = @album_id',
   revenue_goals: 'agency_id = @agency_id AND creator_id IS @creator_id',
+  // One message of the agent's that both have found in the chat. It never writes the same twice within minutes.
+  ppv_offers: `delivery_source = 'ondi' AND @delivery_source = 'ondi' AND fan_id = @fan_id
+    AND script_body = @script_body AND abs(julianday(sent_at) - julianday(@sent_at)) * 1440 < 10`,
+  ppv_offer_media: 'offer_id = @offer_id AND position = @position',
 };
 /** The same for rows of which nobody knows whether they are new. Every agency begins with the same scripts. */
 const alike: Record<string, string> = {
@@ -16,7 +21,7 @@ const alike: Record<string, string> = {
   ...same,
 };
 /** These name bookings' events, so they come after them. */
-const afterBookings = 'ai_agent_drafts';
+const afterBookings = drafts;
 
 export interface Change {
   table: string;
@@ -56,7 +61,9 @@ export function createMakeAgain(deps: {
       for (const { before, now } of changesTo.get(name) ?? []) {
         // Only bookings delete fans, and find out for themselves whether there is anything to a fan.
         if (before && !now && name !== 'fans')
-          attempt(name, () => db.run(`DELETE FROM ${name} WHERE ${isIt}`, before));
+          attempt(name, () =>
+            db.run(`DELETE FROM ${name} WHERE ${isIt}${name === drafts ? ` AND ${isUnsent}` : ''}`, before),
+          );
       }
     }
     for (const table of tables) {
@@ -100,6 +107,11 @@ export function createMakeAgain(deps: {
       else row[column] = null;
     }
     let there = db.get<Row>(`SELECT * FROM ${name} WHERE ${table.isIt}`, before ?? row);
+    if (name === drafts) {
+      if (!before && !findPlace(db, row)) return;
+      if ((before || there?.created_at === row.created_at) && isSettledThere(there, before ?? row, row))
+        return;
+    }
     if (!before) {
       const known = (isUnfollowed ? alike : same)[name];
       // As good as never: both devices gave out the same id.

@@ -18,6 +18,14 @@ const debounceMs = 1500;
 const firstRetryMs = 5000;
 const lastRetryMs = 5 * 60_000;
 
+/** What the next save has to bring along, or it isn't done. */
+export interface Cargo {
+  /** Right before each upload. False when there is nothing to bring. */
+  load(): boolean;
+  /** The cloud has refused the upload. */
+  unload(): void;
+}
+
 export type WorkspaceSaves = ReturnType<typeof createWorkspaceSaves>;
 
 /**
@@ -49,8 +57,9 @@ export function createWorkspaceSaves(deps: {
     return desktopStateRows(db, agencyId, ['creatorAccess']);
   }
 
-  async function performDesktopStateSync(tie: Tie): Promise<SaveOutcome> {
+  async function performDesktopStateSync(tie: Tie, cargo?: Cargo): Promise<SaveOutcome> {
     for (let conflicts = 0; ; conflicts++) {
+      if (conflicts > 0) cargo?.load();
       const { revision } = tie;
       const answer = await send(tie);
       if (!answer) return { ok: false, skipped: true };
@@ -64,6 +73,7 @@ export function createWorkspaceSaves(deps: {
         }
         return answer.body;
       }
+      cargo?.unload();
       if (tie.revision !== revision) continue;
       // Once it has had to wait, it tries again until it gets through.
       if (conflicts === 0) await untilPullIsDue(tie);
@@ -144,10 +154,10 @@ export function createWorkspaceSaves(deps: {
     return error.status === 401 ? 'signed out' : 'refused';
   }
 
-  function save(tie: Tie): Promise<SaveOutcome> {
+  function save(tie: Tie, cargo?: Cargo): Promise<SaveOutcome> {
     tie.retry?.cancel();
     tie.retry = undefined;
-    const saving = performDesktopStateSync(tie)
+    const saving = performDesktopStateSync(tie, cargo)
       .then(
         (outcome) => {
           tie.failures = 0;
@@ -213,6 +223,14 @@ export function createWorkspaceSaves(deps: {
     return hurry(tie ? [tie] : [], () => syncDesktopStateToCloud(agencyId));
   }
 
+  /** Saves the workspace with something that only counts once the cloud has it. */
+  const saveWith = (tie: Tie, cargo: Cargo): Promise<SaveOutcome> =>
+    hurry([tie], async () => {
+      // What is on its way already lacks it.
+      while (tie.saving) await tie.saving.catch(() => undefined);
+      return cargo.load() ? save(tie, cargo) : { ok: false, skipped: true };
+    });
+
   /**
    * Saves every workspace that has unsaved changes. Fails when the cloud is away; what it refuses for good is lost and
    * doesn't hold anybody up.
@@ -247,5 +265,5 @@ export function createWorkspaceSaves(deps: {
     };
   }
 
-  return { exportedState, queueDesktopStateSync, saveNow, saveAll, takeOver, holdSaves };
+  return { exportedState, queueDesktopStateSync, saveNow, saveWith, saveAll, takeOver, holdSaves };
 }

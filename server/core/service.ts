@@ -97,7 +97,7 @@ export async function createService(deps: ServiceDeps) {
     onRenewed: (agencyId) => freshState.pushAll(agencyId),
     onRoleChanged: (agencyId) => freshState.closeFormerOwners(agencyId),
   });
-  const { validate, workspaceSync, book } = cloud;
+  const { validate, workspaceSync, book, claim } = cloud;
 
   // Fresh state for the open windows
   const crmReaders = createCrmReaders({ db, clock });
@@ -137,6 +137,7 @@ export async function createService(deps: ServiceDeps) {
     compromisedPassword,
     freshState,
     workspaceSync,
+    claim,
     defaultAgency,
     guards,
   };

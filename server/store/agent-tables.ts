@@ -76,6 +76,8 @@ export const aiAgentDrafts = table(
     ordered_at: 'TEXT',
     /** What its chat needs a person for, a line each. A later draft takes it over. */
     held_for: `TEXT NOT NULL DEFAULT ''`,
+    /** Names the order to send it, and whoever got that. */
+    order_id: 'TEXT',
   },
   {
     indexes: {

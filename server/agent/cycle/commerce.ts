@@ -13,9 +13,9 @@ const ago = (clock: Clock, minutes: number) => new Date(clock.millis() - minutes
 const notHeld = (fan: string) =>
   `NOT EXISTS (SELECT 1 FROM ai_agent_drafts h WHERE h.fan_id = ${fan} AND h.${ageHoldCondition})`;
 
-/** The condition that the fan has written since the purchase of event `e`. */
+/** The condition that somebody has written since the purchase of event `e`. */
 export const wroteSincePurchase = `EXISTS (
-  SELECT 1 FROM messages m WHERE m.fan_id = e.fan_id AND m.created_at > e.created_at AND m.direction = 'inbound')`;
+  SELECT 1 FROM messages m WHERE m.fan_id = e.fan_id AND m.created_at > e.created_at)`;
 
 /** The condition that somebody has written since offer `o`, which stands among the messages itself. */
 export const wroteSinceOffer = `EXISTS (

@@ -1,22 +1,23 @@
 import type { Request, RequestHandler } from 'express';
-import type {
-  AgentCycleResult,
-  AgentSettings,
-  CycleDiagnostics,
-  OndiDeliveryAction,
-} from '../../../shared/agent.ts';
+import type { AgentCycleResult, AgentSettings, CycleDiagnostics } from '../../../shared/agent.ts';
+import { signedIn } from '../../auth/context.ts';
 import type { AccessScope } from '../../auth/scope.ts';
 import { ApiError } from '../../base/errors.ts';
 import type { Log } from '../../base/log.ts';
 import { recordOf } from '../../base/values.ts';
 import type { AiAgentDraftRow, FanRow } from '../../store/rows.ts';
 import { type CreatorScope, requireOneCreator, requirePilot } from '../access.ts';
-import { ondiVoiceProfile } from '../conversation/voice-statistics.ts';
-import { type ActionDeps, ondiDeliveryPayload } from '../delivery/action.ts';
+import { ondiVoiceProfile, type OndiVoiceStatistics } from '../conversation/voice-statistics.ts';
+import { type ActionDeps, ondiDeliveryPayload, type SendOrder } from '../delivery/action.ts';
 import { invalidateLegacyOndiDrafts } from '../drafts/policy.ts';
 import type { DraftTarget } from '../generation/occasion.ts';
 import type { GenerateOndiDraft } from '../generation/generate.ts';
-import { appendOndiRuntimeEvent, engineStatus, ondiRuntimeStateRow } from '../runtime/runtime.ts';
+import {
+  appendOndiRuntimeEvent,
+  engineStatus,
+  ondiRuntimeStateRow,
+  type RuntimeEvent,
+} from '../runtime/runtime.ts';
 import { ondiQuietHoursState } from '../settings/quiet-hours.ts';
 import { agentSettingsRow, ondiContinuousMode } from '../settings/settings.ts';
 import { replyCandidates } from './candidates.ts';
@@ -26,6 +27,21 @@ import { mayStillGoAlone } from './last-look.ts';
 import { readyDrafts } from './ready-drafts.ts';
 
 const mostActions = 2;
+
+interface SendPlan {
+  settings: AgentSettings;
+  /** Why nothing is sent. */
+  stop: RuntimeEvent | null;
+  sentToday: number;
+  readyActions: number;
+  orders: SendOrder[];
+}
+
+const cloudIsAway: RuntimeEvent = {
+  level: 'warning',
+  code: 'cloud_unavailable',
+  message: 'Ondi writes again once Dovra Cloud can tell the other computers.',
+};
 
 /**
  * One pass of the agent's work for a creator: it drafts what is due and, where it may, answers with orders to send. A
@@ -56,8 +72,19 @@ export function createCycleRoute(
     const candidates = mayDraft() ? replyCandidates(deps, creatorId, readSettings(), statistics) : [];
     const replies = await draftAll(request, creator, candidates, mayDraft);
 
-    // Minutes may have passed: only what holds now decides on sending.
-    const settings = readSettings();
+    // Minutes may have passed, and others may have been faster: only what holds now decides on sending.
+    const { sessionId } = signedIn(request);
+    let plan!: SendPlan;
+    const isClaimed = await deps.claim(agencyId, () => {
+      plan = planSending(creator, statistics, sessionId);
+      const takeBacks = plan.orders.flatMap(({ takeBack = [] }) => takeBack);
+      return takeBacks.length ? () => takeBacks.forEach((takeBack) => takeBack()) : undefined;
+    });
+    if (!isClaimed) plan.stop = cloudIsAway;
+    const { settings, stop, sentToday, readyActions } = plan;
+    const sendBefore = deps.orders.sendBefore();
+    const actions = isClaimed ? plan.orders.map(({ action }) => ({ ...action, sendBefore })) : [];
+
     const counts = {
       candidates: candidates.length,
       generated: replies.drafts.length + commerce.length,
@@ -74,31 +101,37 @@ export function createCycleRoute(
       };
       response.json(result);
     };
-
-    const stop = whyNothingIsSent(settings);
     if (stop) {
       if (stop.code) appendOndiRuntimeEvent(deps, agencyId, creatorId, { category: 'delivery', ...stop });
       answer(settings.paused ? { generated: 0 } : {});
       return;
     }
-    const sentToday = countSentToday(creatorId);
-    const left = settings.autoDailyLimit - sentToday;
-    if (left <= 0) {
+    if (sentToday >= settings.autoDailyLimit) {
       answer({ limited: true }, { sentToday, dailyLimitReached: true });
       return;
     }
-    const ready = readyDrafts(deps, creatorId, settings, statistics);
-    const actions = sendOrders(ready, settings, agencyId, Math.min(mostActions, left));
     answer(
       { generated: counts.generated, commerceGenerated: commerce.length, actions },
-      {
-        readyActions: ready.length,
-        dispatchedActions: actions.length,
-        sentToday,
-        dailyLimitReached: false,
-      },
+      { readyActions, dispatchedActions: actions.length, sentToday, dailyLimitReached: false },
     );
   };
+
+  /** What may be sent now, and the orders for it. */
+  function planSending(
+    { creatorId, agencyId }: CreatorScope,
+    statistics: OndiVoiceStatistics,
+    sessionId: number,
+  ): SendPlan {
+    const settings = agentSettingsRow(deps, creatorId, agencyId);
+    const stop = whyNothingIsSent(settings);
+    if (stop) return { settings, stop, sentToday: 0, readyActions: 0, orders: [] };
+    const sentToday = countSentToday(creatorId);
+    const left = settings.autoDailyLimit - sentToday;
+    const ready = left > 0 ? readyDrafts(deps, creatorId, settings, statistics) : [];
+    const free = ready.filter(({ fan_id }) => !deps.orders.isTaken(fan_id, sessionId));
+    const orders = sendOrders(free, settings, sessionId, Math.min(mostActions, left));
+    return { settings, stop: null, sentToday, readyActions: ready.length, orders };
+  }
 
   function isHeldBack({ creatorId, agencyId }: CreatorScope): boolean {
     return engineStatus(ondiRuntimeStateRow(db, creatorId, agencyId), clock.millis()) === 'backoff';
@@ -136,13 +169,13 @@ export function createCycleRoute(
     return fan && { fan, trigger: found };
   }
 
-  function whyNothingIsSent(settings: AgentSettings) {
+  function whyNothingIsSent(settings: AgentSettings): RuntimeEvent | null {
     if (settings.paused) {
       return {
         level: 'warning',
         code: 'emergency_paused',
         message: 'Ondi is paused for this creator.',
-      } as const;
+      };
     }
     if (settings.mode !== 'auto') return { code: '', message: '' };
     if (!ondiQuietHoursState(settings, clock.millis()).active) return null;
@@ -161,17 +194,17 @@ export function createCycleRoute(
   function sendOrders(
     ready: AiAgentDraftRow[],
     settings: AgentSettings,
-    agencyId: number,
+    sessionId: number,
     limit: number,
-  ): OndiDeliveryAction[] {
-    const orders: OndiDeliveryAction[] = [];
+  ): SendOrder[] {
+    const orders: SendOrder[] = [];
     for (const draft of ready) {
       if (orders.length === limit) break;
       // One message at a time: whether the next one still fits is seen in the next pass.
-      if (orders.some(({ fanId }) => fanId === draft.fan_id)) continue;
+      if (orders.some(({ action }) => action.fanId === draft.fan_id)) continue;
       if (!mayStillGoAlone(deps, draft, settings)) continue;
       try {
-        orders.push(ondiDeliveryPayload(deps, draft, agencyId));
+        orders.push(ondiDeliveryPayload(deps, draft, sessionId));
       } catch (error) {
         if (!(error instanceof ApiError)) throw error;
       }

@@ -1,7 +1,7 @@
 import type { OndiDeliveryAction } from '../../../shared/agent.ts';
 import type { Clock } from '../../base/clock.ts';
 import { refuse } from '../../base/errors.ts';
-import type { WorkspaceSync } from '../../base/ports.ts';
+import type { Claim, WorkspaceSync } from '../../base/ports.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 import type { AiAgentDraftRow, FanRow } from '../../store/rows.ts';
 import { requirePilot } from '../access.ts';
@@ -9,7 +9,8 @@ import { holdIfMinor } from '../drafts/age-hold.ts';
 import { formatAgentDraft } from '../drafts/drafts.ts';
 import { rejectDraft, rejectOndiDraftForPolicy } from '../drafts/policy.ts';
 import { fanslyIdsOf } from '../drafts/read-messages.ts';
-import { noteOrder, unprovenDraft } from '../drafts/unproven.ts';
+import type { Orders } from '../drafts/orders.ts';
+import { unprovenDrafts } from '../drafts/unproven.ts';
 import { paidMedia } from '../offers/catalog.ts';
 import { ondiMediaKey, unavailableOndiMediaKeys } from '../offers/media-keys.ts';
 import { ondiResolvedOffer } from '../offers/resolved-offer.ts';
@@ -20,23 +21,30 @@ export interface ActionDeps {
   clock: Clock;
   settings: SettingsDeps['settings'];
   workspaceSync: WorkspaceSync;
+  claim: Claim;
+  orders: Orders;
+}
+
+export interface SendOrder {
+  action: OndiDeliveryAction;
+  /** None where nothing is to be sent. */
+  takeBack?: () => void;
 }
 
 /**
  * The order to send a draft. Every message of the agent passes here, and whatever speaks against it is checked once
  * more; each refusal says why. While an earlier message of the chat is unproven, the order is to look for that one.
+ * It may be given out once it is claimed.
  */
-export function ondiDeliveryPayload(
-  deps: ActionDeps,
-  draft: AiAgentDraftRow,
-  agencyId: number,
-): OndiDeliveryAction {
-  const { db, clock } = deps;
+export function ondiDeliveryPayload(deps: ActionDeps, draft: AiAgentDraftRow, sessionId: number): SendOrder {
+  const { db, orders } = deps;
+  const agencyId = draft.agency_id;
   requirePilot(deps, draft.creator_id, agencyId);
-  const unproven = unprovenDraft(db, draft.fan_id);
+  requireFreeChat(orders, draft.fan_id, sessionId);
+  const [unproven] = unprovenDrafts(db, draft.fan_id);
   if (unproven && unproven.id !== draft.id) return orderToLook(db, unproven);
-  const { action } = formatAgentDraft(draft);
-  if (action !== 'reply' && action !== 'offer') {
+  const { action: kind } = formatAgentDraft(draft);
+  if (kind !== 'reply' && kind !== 'offer') {
     refuse(409, 'Ondi leaves this conversation to a person. Answer it in Fansly.');
   }
   const refuseOutdated = () => {
@@ -49,7 +57,7 @@ export function ondiDeliveryPayload(
     refuse(409, 'This fan has told an age under 18. Ondi does not write to them.');
   }
   const offer = ondiResolvedOffer(db, draft, agencyId);
-  if (action === 'offer' && !offer) {
+  if (kind === 'offer' && !offer) {
     refuse(409, 'Ondi could not verify the PPV media and price for this offer');
   }
   const taken = unavailableOndiMediaKeys(deps, draft.creator_id, draft.fan_id);
@@ -57,23 +65,28 @@ export function ondiDeliveryPayload(
     rejectDraft(deps, draft, 'media_unavailable');
     refuseOutdated();
   }
-  noteOrder(db, draft.id, clock.now());
-  return {
-    ...orderFor(draft, fan),
+  const action: OndiDeliveryAction = {
+    ...orderFor(db, draft, fan),
     scriptId: offer?.scriptId ?? null,
     priceCents: offer?.priceCents ?? 0,
     mediaItems: (offer?.mediaItems ?? []) as OndiDeliveryAction['mediaItems'],
     customMix: offer?.isCustomMix ?? false,
   };
+  return { action, takeBack: orders.note(draft, sessionId) };
+}
+
+/** Refuses while another window may be writing there, on this machine or another. */
+export function requireFreeChat(orders: Orders, fanId: number, sessionId: number): void {
+  if (!orders.isTaken(fanId, sessionId)) return;
+  refuse(409, 'Another window is just writing to this fan. Try again in a minute.');
 }
 
 /** Whether this draft's message has arrived after all. */
-export const orderToLook = (db: Reader, draft: AiAgentDraftRow): OndiDeliveryAction => ({
-  ...orderFor(draft, findFan(db, draft)),
-  onlyLook: true,
+export const orderToLook = (db: Reader, draft: AiAgentDraftRow): SendOrder => ({
+  action: { ...orderFor(db, draft, findFan(db, draft)), onlyLook: true },
 });
 
-function orderFor(draft: AiAgentDraftRow, fan: FanRow): OndiDeliveryAction {
+function orderFor(db: Reader, draft: AiAgentDraftRow, fan: FanRow): OndiDeliveryAction {
   const { triggerKind, action } = formatAgentDraft(draft);
   return {
     draftId: draft.id,
@@ -93,6 +106,11 @@ function orderFor(draft: AiAgentDraftRow, fan: FanRow): OndiDeliveryAction {
     customMix: false,
     readMessages: fanslyIdsOf(draft),
     orderedAt: draft.ordered_at ?? '',
+    silentSince:
+      (triggerKind === 'purchase_followup' &&
+        db.value<string>('SELECT created_at FROM events WHERE id = ?', [draft.trigger_event_id])) ||
+      '',
+    sendBefore: '',
     onlyLook: false,
   };
 }

@@ -13,7 +13,13 @@ import { newerMessageCode, newerMessageReason } from '../drafts/doubts.ts';
 import { hasUnreadMessages } from '../drafts/read-messages.ts';
 import { rejectDraft, rejectOndiDraftForPolicy } from '../drafts/policy.ts';
 import { agentSettingsRow } from '../settings/settings.ts';
-import { type ActionDeps, ondiDeliveryPayload, orderToLook } from './action.ts';
+import {
+  type ActionDeps,
+  ondiDeliveryPayload,
+  orderToLook,
+  requireFreeChat,
+  type SendOrder,
+} from './action.ts';
 
 /** The draft of a request's path, when the member may work for its creator. */
 export function requireDraft(
@@ -28,10 +34,23 @@ export function requireDraft(
 
 const isEdit = (draft: AiAgentDraftRow, body: string): boolean => body !== '' && body !== draft.body.trim();
 
+/** A person isn't kept from sending by a slow cloud, or by none: the page looks at the chat once more. */
+const patienceMs = 5000;
+
 /** A person sends a draft, with their own changes. It must still answer the fan's newest message. */
 export function createPrepareRoute(deps: ActionDeps & { scope: AccessScope }): RequestHandler {
   const { db, clock, workspaceSync } = deps;
-  return (request, response) => {
+  return async (request, response) => {
+    let order: SendOrder | undefined;
+    const note = () => {
+      order = prepare(request);
+      return order.takeBack;
+    };
+    await deps.claim(signedIn(request).agency.id, note, { patienceMs });
+    response.json({ ok: true, action: { ...order!.action, sendBefore: deps.orders.sendBefore() } });
+  };
+
+  function prepare(request: Request): SendOrder {
     const draft = requireDraft(deps, request);
     const agencyId = draft.agency_id;
     if (draft.status !== 'pending') refuse(404, 'Ondi draft not found');
@@ -43,12 +62,11 @@ export function createPrepareRoute(deps: ActionDeps & { scope: AccessScope }): R
       workspaceSync.queueDesktopStateSync(agencyId);
       refuse(409, 'Ondi replaced this outdated PPV draft. Sync once to generate the corrected offer.');
     }
+    const { sessionId } = signedIn(request);
+    requireFreeChat(deps.orders, draft.fan_id, sessionId);
     const body = clean(recordOf(request.body).body, 2000);
-    if (draft.ordered_at && isEdit(draft, body)) {
-      // The fan may have the earlier wording already.
-      response.json({ ok: true, action: orderToLook(db, draft) });
-      return;
-    }
+    // The fan may have the earlier wording already.
+    if (draft.ordered_at && isEdit(draft, body)) return orderToLook(db, draft);
     const approved = withEdit(draft, body);
     const source = newestMessage(draft.fan_id);
     if (
@@ -65,8 +83,8 @@ export function createPrepareRoute(deps: ActionDeps & { scope: AccessScope }): R
     if (!(age >= 0 && age <= replyMaxAgeMinutes * 60_000)) {
       refuse(409, "This conversation is outside Ondi's selected reply window. Sync again before sending.");
     }
-    response.json({ ok: true, action: ondiDeliveryPayload(deps, approved, agencyId) });
-  };
+    return ondiDeliveryPayload(deps, approved, sessionId);
+  }
 
   /** An edit is the review that the draft may have waited for. */
   function withEdit(draft: AiAgentDraftRow, body: string): AiAgentDraftRow {

@@ -1,6 +1,7 @@
 import type { RequestHandler } from 'express';
 import { notDelivered } from '../../../shared/agent.ts';
 import type { Audit } from '../../auth/audit.ts';
+import { signedIn } from '../../auth/context.ts';
 import type { AccessScope } from '../../auth/scope.ts';
 import { parseInstant, readInstant } from '../../base/clock.ts';
 import { refuse } from '../../base/errors.ts';
@@ -26,6 +27,10 @@ export function createDeliveryRoute(deps: ActionDeps & { scope: AccessScope; aud
     }
     const report = recordOf(request.body);
     if (report.ok !== true) {
+      // A late word on an order that somebody else has got since.
+      if (deps.orders.isHeldByOther(draft, signedIn(request).sessionId)) {
+        refuse(409, 'Fansly did not verify delivery');
+      }
       if (report.error === notDelivered) {
         noteAbsence(db, draft.id);
         refuse(409, 'Fansly did not verify delivery');

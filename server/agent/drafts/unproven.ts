@@ -5,22 +5,19 @@ import type { AiAgentDraftRow } from '../../store/rows.ts';
 // From the moment a draft is handed out to be sent, its message may be in the chat, whatever becomes of the window, the
 // page or the report. Until it is proven to be there or not, the agent sends that chat nothing else.
 
-export const unprovenDraft = (db: Reader, fanId: number): AiAgentDraftRow | undefined =>
-  db.get(
+export const unprovenDrafts = (db: Reader, fanId: number): AiAgentDraftRow[] =>
+  db.all(
     `SELECT * FROM ai_agent_drafts WHERE fan_id = ? AND ordered_at IS NOT NULL AND status <> 'sent'
-     ORDER BY ordered_at LIMIT 1`,
+     ORDER BY ordered_at`,
     [fanId],
   );
 
-export const noteOrder = (db: Writer, draftId: number, now: string): void =>
-  void db.run('UPDATE ai_agent_drafts SET ordered_at = COALESCE(ordered_at, ?) WHERE id = ?', [now, draftId]);
-
 /** The chat was read, and the message isn't there. The draft's card says so. */
 export const noteAbsence = (db: Writer, draftId: number): void =>
-  void db.run('UPDATE ai_agent_drafts SET ordered_at = NULL, delivery_error = ? WHERE id = ?', [
-    notDelivered,
-    draftId,
-  ]);
+  void db.run(
+    'UPDATE ai_agent_drafts SET ordered_at = NULL, order_id = NULL, delivery_error = ? WHERE id = ?',
+    [notDelivered, draftId],
+  );
 
 /** Leaves its occasion to a new draft, but stays known: its message may still turn up. */
 export const standAside = (db: Writer, draftId: number): void =>
