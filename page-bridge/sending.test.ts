@@ -338,6 +338,25 @@ test('the agent sends nothing into a chat that has gone on', async () => {
   expect(chat.chat.messages).toHaveLength(4);
 });
 
+test('after a purchase the agent writes only while the creator hasn’t, and no order is carried out too late', async () => {
+  const chat = openChat();
+  const { sendOndiActionToFansly } = chat.load();
+  const notSent = { ok: false, reason: 'message_not_delivered' };
+  const { id } = chat.world.write(chat.chat, chat.sam, 'Hi');
+  chat.world.write(chat.chat, chat.ada, 'for you');
+  await chat.clock.pass(1000);
+  const inTime = (ms: number) => new Date(chat.clock.millis() + ms).toISOString();
+  const silentSince = inTime(0);
+  const followUp = { ...chat.reply, triggerKind: 'purchase_followup', readMessages: [id], silentSince };
+  const send = (draftId: number, sendBefore: string) =>
+    chat.finish(sendOndiActionToFansly({ ...followUp, draftId, sendBefore }));
+  expect(await send(7, inTime(0))).toMatchObject(notSent);
+  expect(await send(7, inTime(40_000))).toMatchObject({ ok: true });
+  expect(await send(8, inTime(40_000))).toMatchObject({ ok: true, alreadyDelivered: true });
+  const other = { ...followUp, draftId: 9, text: 'more?', sendBefore: inTime(40_000) };
+  expect(await chat.finish(sendOndiActionToFansly(other))).toMatchObject(notSent);
+});
+
 test('a fan who writes while an offer is being made gets none', async () => {
   const chat = openChat();
   const { sendOndiActionToFansly } = chat.load();

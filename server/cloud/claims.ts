@@ -39,7 +39,8 @@ export function createClaim(deps: {
           takeBack = note();
           if (!takeBack) decide(() => resolve(true));
         } catch (error) {
-          decide(() => reject(error as Error));
+          const refusal = error as Error;
+          decide(() => reject(refusal));
         }
       };
       const giveUp = () => {
