@@ -309,6 +309,9 @@ test.concurrent.each([1, 2, 3])(
   120_000,
 );
 
+// Three real services take a while to start where others are at work.
+const slow = { timeout: 60_000 };
+
 describe('with an order given out', () => {
   const random: Random = (below) => Math.floor(below / 2);
   async function startWithOrder() {
@@ -326,31 +329,42 @@ describe('with an order given out', () => {
     return { ...agency, ada, bo, look, order: order! };
   }
 
-  test('another machine goes on within two minutes when this one is lost, with the same words', async () => {
-    const { bo, look, wait, order } = await startWithOrder();
-    let waited = 0;
-    let orders = await look(bo);
-    for (; !orders.length; orders = await look(bo)) {
-      await wait(round);
-      waited += round;
-    }
-    expect(orders).toMatchObject([{ text: order.text, onlyLook: false }]);
-    expect(waited).toBeGreaterThan(Date.parse(order.sendBefore) - bo.clock.millis());
-    expect(waited).toBeLessThanOrEqual(90 * second);
-  });
+  test(
+    'another machine goes on within two minutes when this one is lost, with the same words',
+    slow,
+    async () => {
+      const { bo, look, wait, order } = await startWithOrder();
+      let waited = 0;
+      let orders = await look(bo);
+      for (; !orders.length; orders = await look(bo)) {
+        await wait(round);
+        waited += round;
+      }
+      expect(orders).toMatchObject([{ text: order.text, onlyLook: false }]);
+      expect(waited).toBeGreaterThan(Date.parse(order.sendBefore) - bo.clock.millis());
+      expect(waited).toBeLessThanOrEqual(90 * second);
+    },
+  );
 
-  test('a second window on this machine has nothing to send, and a person there is told why', async () => {
-    const { ada, askForOrders, openWindow, order } = await startWithOrder();
-    const { window } = await openWindow(ada);
-    expect(await askForOrders({ ...ada, window })).toEqual([]);
-    const refused = await window.post(`/api/agent/drafts/${order.draftId}/prepare`, { body: 'my words' });
-    expect(refused).toMatchObject({ status: 409, body: { error: expect.stringMatching(/Another window/) } });
-    // The window that has it may try again.
-    expect(await askForOrders(ada)).toMatchObject([{ draftId: order.draftId }]);
-  });
+  test(
+    'a second window on this machine has nothing to send, and a person there is told why',
+    slow,
+    async () => {
+      const { ada, askForOrders, openWindow, order } = await startWithOrder();
+      const { window } = await openWindow(ada);
+      expect(await askForOrders({ ...ada, window })).toEqual([]);
+      const refused = await window.post(`/api/agent/drafts/${order.draftId}/prepare`, { body: 'my words' });
+      expect(refused).toMatchObject({
+        status: 409,
+        body: { error: expect.stringMatching(/Another window/) },
+      });
+      // The window that has it may try again.
+      expect(await askForOrders(ada)).toMatchObject([{ draftId: order.draftId }]);
+    },
+  );
 });
 
-test('without the cloud the agent writes to nobody, and a person does', async () => {
+test('without the cloud the agent writes to nobody, and a person does', slow, async () => {
   const agency = await startAgency((below) => Math.floor(below / 2));
   onTestFinished(() => agency.stop());
   const ada = agency.machines[0]!;
