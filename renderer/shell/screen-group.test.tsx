@@ -138,10 +138,19 @@ test('when the service is gone, the window says so and speaks of no cloud', asyn
   await screen.findByRole('heading', { name: 'Dovra has stopped working.' });
   expect(document.body.textContent).not.toMatch(/cloud/i);
 
+  // Nor does a window that waits for somebody to sign in.
+  world.routes['GET /api/auth/me'] = { body: { authenticated: false } };
+  fireEvent.click(screen.getByRole('button', { name: 'Try connecting again' }));
+  await screen.findByText('Create your Dovra workspace');
+  world.routes['GET /api/health'] = 'no network';
+  await act(() => app.service.send('/api/health').catch(() => undefined));
+  await screen.findByText('Dovra has stopped working.');
+  expect(screen.queryByText(/cloud/i)).toBeNull();
+
   // A view whose code can't be had leaves the others at work.
   world.routes['GET /api/auth/me'] = { body: { authenticated: true, user: { id: 1 }, agency: { id: 3 } } };
   world.routes['GET /api/creators'] = { body: [] };
-  fireEvent.click(screen.getByRole('button', { name: 'Try connecting again' }));
+  act(() => app.session.start());
   await app.workspace.loadCreators();
   await screen.findByText('This screen could not be loaded.');
   screen.getByRole('button', { name: 'Overview' });

@@ -1,6 +1,8 @@
 import { useState } from 'react';
+import { useStore } from 'zustand';
 import { useTexts } from '../texts/texts.tsx';
 import { LanguageToggle, ThemeToggle } from '../ui/choices.tsx';
+import { ServiceEnded } from '../views/service-ended.tsx';
 import { useAppWindow } from '../window-context.tsx';
 import { AuthCard } from './auth-card.tsx';
 import { createAuthForm } from './auth-form.ts';
@@ -11,6 +13,7 @@ import { BrandPanel } from './brand-panel.tsx';
 export default function AuthScreen() {
   const { say, language } = useTexts();
   const form = useAuthForm();
+  const hasEnded = useStore(useAppWindow().serviceEnd, ({ ended }) => ended);
   return (
     <div className={styles.screen} lang={language}>
       <BrandPanel />
@@ -20,6 +23,7 @@ export default function AuthScreen() {
           <LanguageToggle />
           <ThemeToggle />
         </header>
+        {hasEnded && <ServiceEnded />}
         <main>
           <AuthCard form={form} />
         </main>

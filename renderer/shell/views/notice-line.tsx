@@ -1,13 +1,13 @@
 import type { Ref } from 'react';
 import { useStore } from 'zustand';
 import type { Apart } from '../live/apart-watch.ts';
-import { serviceEnded } from '../live/service-watch.ts';
 import { useTexts } from '../texts/texts.tsx';
 import { DesktopUpdatePanel } from '../updates/update-panel.tsx';
 import { LoadFailure } from '../ui/load-failure.tsx';
 import { useAppWindow, useCreators } from '../window-context.tsx';
 import styles from './notice-line.module.css';
 import { PurchaseToast } from './purchase-toast.tsx';
+import { ServiceEnded } from './service-ended.tsx';
 import { SessionNotice } from './session-notice.tsx';
 
 /**
@@ -44,15 +44,6 @@ export function NoticeLine({ placeRef }: { placeRef: Ref<HTMLDivElement> }) {
         <PurchaseToast />
       </div>
     </div>
-  );
-}
-
-function ServiceEnded() {
-  const { say } = useTexts();
-  return (
-    <p className={styles.ended} role="alert">
-      <strong>{say(...serviceEnded.title)}</strong> {say(...serviceEnded.text)}
-    </p>
   );
 }
 
