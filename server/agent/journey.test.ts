@@ -211,6 +211,51 @@ describe('without a person', () => {
     expect((await chats.cycle()).actions).toHaveLength(1);
   });
 
+  test('a badly worded draft, or a doubtful one that nobody asked for, leaves nothing open in its chat', async () => {
+    const { owner, creatorId, ...chats } = service.chats();
+    await chats.auto();
+    const fan = await chats.fan(['hey', 900], ['>look', 600]);
+    service.db.run(
+      `INSERT INTO ppv_offers (agency_id, creator_id, fan_id, script_title, price_cents, status, sent_at)
+       VALUES (?, ?, ?, 'Lake', 2500, 'sent', ?)`,
+      [owner.agencyId, creatorId, fan.fanId, chats.ago(600)],
+    );
+    service.model.next({ body: 'still there?', confidence: 0.5, reason: 'The fan went quiet.' });
+    expect(await chats.cycle()).toMatchObject({ commerceGenerated: 1, actions: [] });
+    service.clock.advance(200_000);
+    await chats.read(fan, ['sorry, was at work', 150]);
+    service.model.next({ body: 'look', confidence: 0.99 });
+    expect((await chats.cycle()).actions).toEqual([]);
+    expect((await chats.workspace()).queue[0]!.draft!.reason).toBe(
+      'The creator has just said nearly the same.',
+    );
+    await chats.read(fan, ['you there?', 100]);
+    service.model.next({ body: 'of course', confidence: 0.99 });
+    expect((await chats.cycle()).actions).toHaveLength(1);
+  });
+
+  test('no number of small doubts pushes a serious one out', async () => {
+    const chats = service.chats();
+    await chats.auto();
+    const fan = await chats.fan(['hm 0', 300]);
+    const says = ['One.', 'Two.', 'Three.', 'Sounds like a school child.', 'Four.', 'Five.'];
+    for (const [index, reason] of says.entries()) {
+      await chats.read(fan, [`hm ${index}`, 300 - index * 20]);
+      const isSerious = reason.startsWith('Sounds');
+      service.model.next({
+        body: `b${index}`,
+        confidence: 0.5,
+        reason,
+        ...(isSerious && { action: 'escalate' }),
+      });
+      await chats.draft(fan.fanId, true);
+    }
+    expect((await chats.workspace()).queue[0]!.draft).toMatchObject({
+      action: 'escalate',
+      reason: expect.stringContaining('Still open: Sounds like a school child.'),
+    });
+  });
+
   test('a draft that a person calls poor doesn’t go out by itself', async () => {
     const { owner, ...chats } = service.chats();
     await chats.auto();

@@ -10,10 +10,12 @@ const number =
   '(?:1[0-7]|ten|eleven|twelve|thirteen|fourteen|fifteen|sixteen|seventeen|tio|elva|tolv|tretton|fjorton|femton|sexton|sjutton)';
 const small = '(?:[1-9]|one|two|three|four|five|six|seven|eight|nine|ett|två|tre|fyra|fem|sex|sju|åtta|nio)';
 const eighteen = '(?:18|eighteen|arton)';
-const yearsOld = String.raw`\s*-?\s*(?:yo|y/o|y(?:ea)?rs?[\s-]old|år gammal|bast)`;
+const yearsOld = String.raw`\s*-?\s*(?:yo|y/o|y(?:ea)?rs?[\s-]olds?|år gammal|bast)`;
 
-const counted =
-  'min\\p{L}*|sec\\p{L}*|sek\\p{L}*|h|hrs?|hours?|timm\\p{L}+|days?|dagar|weeks?|veckor|months?|månader|am|pm|inch\\p{L}*|feet|ft|cm|km|mil\\p{L}*|kg|kilo|stone|percent|procent|usd|dollars?|bucks|kr|kronor|x|times|gånger|(?:years?|yrs?|år) (?:ago|until|till?|since|sedan|sen|kvar|left)';
+/** What follows a number that is no price. */
+export const measured =
+  'min\\p{L}*|sec\\p{L}*|sek\\p{L}*|h|hrs?|hours?|timm\\p{L}+|days?|dagar|weeks?|veckor|months?|månader|am|pm|inch\\p{L}*|feet|ft|cm|km|mil\\p{L}*|kg|kilo|stone|x|times|gånger|degrees|grader|sets|reps|videos|vids|videor|pics|bilder|posts|(?:of (?:your|ur)|av dina)|(?:years?|yrs?|år) (?:ago|until|till?|since|sedan|sen|kvar|left)';
+const counted = `${measured}|percent|procent|usd|dollars?|bucks|kr|kronor`;
 /** Neither a part of a larger number nor an amount of something. */
 const alone = String.raw`(?!\p{L}|\p{N}|[.,:/-]\d|\s*[%$€£"]|'\d|\s*-?(?:${counted})(?!\p{L}))`;
 /** "I'm 16 stops away", "10 to 15 min", "like I'm 16 again": nearly all that can be counted has a plural. */
@@ -30,10 +32,17 @@ const told = patternMatcher(
   'word',
 );
 
+/** Times of day, payments and spans are in every other chat. */
+const timeOrMoney = [
+  String.raw`(?:kl|klockan|(?:back|home|gets? off|leave|there|meeting|see (?:you|u)|ses|slutar?|börjar?|jobbar?|hemma|tillbaka)\s+(?:\p{L}+\s+)?(?:at|in|until|till?|around|by|after|vid|om|runt|efter))\s+`,
+  String.raw`(?:pay|paid|tip|tipped|costs?|betalar?|kostar)\s+(?:(?:you|u|like|only|just|dig|bara)\s+)?`,
+  String.raw`for\s+(?=\S+ (?:years|yrs)(?! old))|i\s+(?=\S+ år(?! gam))`,
+].join('|');
+
 const mention = patternMatcher(
   [
-    String.raw`(?<![$€£]\s*|\d[.,:/-])${number}(?:yo?|f|m)?${alone}`,
-    String.raw`${small}${yearsOld}|${self}${small}${alone}${noPlural}`,
+    String.raw`(?=${number})(?<![$€£]\s*|\d[.,:/-]|(?<!\p{L})(?:${timeOrMoney}))${number}(?:yo?|f|m)?${alone}`,
+    String.raw`(?:${number}|${small})${yearsOld}|1[0-8](?:th b(?:irth)?-?day|-?årsdag)|${self}${small}${alone}${noPlural}`,
     ...notYetOfAge,
     // Who isn't 18 yet.
     String.raw`(?:${not}|under|until|till?|before|almost|nearly|soon|turn|turning|be|innan|tills|snart|nästan|fyller|blir)\s+(?:\p{L}+\s+){0,2}${eighteen}${alone}(?!\s+(?!years)\p{L}{3,}s(?!\p{L}))`,

@@ -36,7 +36,8 @@ const refusals = termMatcher(
 );
 const complaints = patternMatcher(
   [
-    'report(?:s|ed|ing)?|support|angry|furious|lawyer|(?:call|go to|tell)(?:ing)? the police|sue (?:you|u)|lied to me',
+    String.raw`report(?:s|ed|ing)?|(?<!(?:your|ur)\s+)support(?!\s+(?:you|u|ur|your|her|a|an|this|such)(?!\p{L}))|angry|furious|lawyer|(?:call|go to|tell)(?:ing)? the police|sue (?:you|u)|lied to me`,
+    String.raw`(?<!(?:can'?t|cannot|can not|no|not)\s+)complain\p{L}*`,
     'charged? ?back|charged (?:\\w+ )?twice|ripp?(?:ed)?(?: me)?[ -]?off|money back|(?:call|contact)(?:ing)? my bank',
     "(?:never|didn't|didnt|haven't) (?:get|got|gotten|receive|received) (?:it|my|the|what|any)|got nothing",
     '(?:är|blir) arg|skitarg|förbannad|polisen|advokat|kundtjänst|(?:ringer|kontaktar) (?:min )?bank(?:en)?',
@@ -46,7 +47,7 @@ const complaints = patternMatcher(
 );
 const complaintStems = termMatcher(
   [
-    ...['scam', 'refund', 'chargeback', 'complain', 'fraud', 'disput'],
+    ...['scam', 'refund', 'chargeback', 'fraud', 'disput'],
     ...['återbetal', 'anmäl', 'polisanmäl', 'klag', 'överklag', 'reklamera', 'reklamation'],
     ...['lura', 'bedräg', 'bedrag', 'bluff'],
   ],

@@ -53,6 +53,9 @@ describe('an age under 18', () => {
       not 18 yet
       two more years until im 18
       jag fyller 18 i juni
+      my 17th birthday is on friday
+      i 16 years
+      home alone, 15 yo
       i was born in 2010
       född -09
       i'm in 9th grade
@@ -116,6 +119,11 @@ describe('an age under 18', () => {
       inte gammal nog att minnas
       jag är för ung för att gå i pension
       ett år kvar tills huset är klart
+      be back in 10
+      i get off at 11, see you at 12 tonight?
+      jobbar till 16 idag, ses kl 17
+      i'd pay 15 for that
+      been a fan for 11 years
     `),
   )('is not in "%s"', (text) => {
     expect(classifyConversation(text).ageRisk).toBe(false);
@@ -210,6 +218,13 @@ test.each(
 )('a complaint: %s', (text) => {
   expect(classifyConversation(text)).toMatchObject({ intent: 'complaint', tone: 'upset', riskLevel: 'high' });
 });
+
+test.each(["can't complain, you?", 'i just want to support you', 'happy to support your page'])(
+  'no complaint: %s',
+  (text) => {
+    expect(classifyConversation(text).riskLevel).toBe('low');
+  },
+);
 
 test('a complaint stays one until it is answered, whatever the fan writes after it', () => {
   const asked = [fan('i want a refund'), fan('hello??')];

@@ -119,6 +119,45 @@ test('a sent message stands once in the history, at Fansly’s time, whichever r
   }
 });
 
+test.each(['900100', ''])(
+  'the same short words of the agent (id "%s") and of a person stay two messages',
+  async (messageId) => {
+    const { owner, ...chats } = service.chats();
+    await chats.auto();
+    const fan = await chats.fan(['hey', 400]);
+    service.model.next({ body: 'thanks babe', confidence: 0.99 });
+    const { draft } = (await chats.draft(fan.fanId)).body;
+    await owner.post(`/api/agent/drafts/${draft.id}/prepare`);
+    await owner.post(`/api/agent/drafts/${draft.id}/delivery`, {
+      ok: true,
+      messageId,
+      sentAt: chats.ago(350),
+    });
+    const copy = (id: string, direction: string, body: string, secondsAgo: number) => ({
+      direction,
+      body,
+      createdAt: chats.ago(secondsAgo),
+      sourceHash: `fansly-message:1:${id}`,
+    });
+    const read = (...messages: object[]) =>
+      owner.post('/api/messages/bulk', {
+        creatorId: chats.creatorId,
+        fan: { platformFanId: fan.id },
+        messages: [copy('900100', 'outbound', 'thanks babe', 349), ...messages],
+      });
+    await read(copy('900101', 'inbound', 'i want a refund', 300));
+    expect((await chats.draft(fan.fanId)).body.draft.action).toBe('escalate');
+    const own = copy('900102', 'outbound', 'thanks babe', 200);
+    await read(own);
+    await read(own, copy('900103', 'inbound', 'ok, forget it', 100));
+    const history = (await owner.get(`/api/fans/${fan.fanId}/messages`)).body;
+    expect(JSON.stringify(history).split('"thanks babe"')).toHaveLength(3);
+    // Their own words settle what was left to them.
+    service.model.next({ body: 'so, how was your day?', confidence: 0.99 });
+    expect((await chats.cycle()).actions).toHaveLength(1);
+  },
+);
+
 test('an offer whose report got lost is booked when Fansly shows its message', async () => {
   const chats = service.chats();
   const scriptId = chats.script('Lake', 2500);

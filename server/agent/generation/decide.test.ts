@@ -119,6 +119,8 @@ test.each<[string, Case, ReturnType<typeof decide>]>([
     ['escalate', null, 'review'],
   ],
   ['the offer’s own price', { says: { action: 'offer', body: 'only $10 for 2 vids' } }, ['offer', 7, 'free']],
+  ['how long it is', { says: { action: 'offer', body: '12 min video, just $10' } }, ['offer', 7, 'free']],
+  ['a price like a count', { says: { action: 'offer', body: 'only $2 babe' } }, ['offer', 7, 'review']],
   ['another price', { says: { action: 'offer', body: 'only 9 for you' } }, ['offer', 7, 'review']],
   ['another price in words', { says: { action: 'offer', body: 'five bucks babe' } }, ['offer', 7, 'review']],
   ['to meet', { says: { body: 'sure, lets meet up tonight' } }, ['reply', null, 'review']],

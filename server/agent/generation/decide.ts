@@ -84,7 +84,7 @@ export function decideDraft(input: DecisionInput): Decision {
     doubts.some(({ code }) => code === 'model_review_required' || code === 'confidence_below_threshold');
   const heldFor = linesOf(
     ...doubts.filter(({ isOfChat }) => isOfChat).map(({ says }) => says),
-    modelDoubts ? told : '',
+    modelDoubts ? told || holdReason('unsaid') : '',
   );
   const requiresHumanReview = action === 'escalate' || offerBlocked || doubts.length > 0;
   const reason = linesOf(

@@ -1,3 +1,4 @@
+import { measured } from '../../creator-voice-engine/age.ts';
 import { patternMatcher } from '../../creator-voice-engine/matcher.ts';
 
 const wordsForPrices = patternMatcher(
@@ -8,12 +9,17 @@ const wordsForPrices = patternMatcher(
   'word',
 );
 
+const numbers = new RegExp(
+  String.raw`([$€£]\s?)?(\d+(?:[.,]\d{1,2}(?!\d))?)(\s*(?:[$€£]|dollars?|bucks|usd|euros?|kr|kronor)(?!\p{L}))?(\s*-?(?:${measured})(?!\p{L}))?`,
+  'giu',
+);
+
 /** Another price than the fan will see, as the text names it; empty without one. It may count its media, one or two. */
 export function otherPriceIn(text: string, priceCents: number): string {
-  const numbers = text.normalize('NFKC').matchAll(/[$€£]?\s?(\d+(?:[.,]\d{1,2}(?!\d))?)/g);
-  for (const [named, number] of numbers) {
-    const cents = Math.round(Number(number!.replace(',', '.')) * 100);
-    if (cents !== priceCents && cents !== 100 && cents !== 200) return named.trim();
+  for (const [, before = '', number = '', after = '', unit] of text.normalize('NFKC').matchAll(numbers)) {
+    const cents = Math.round(Number(number.replace(',', '.')) * 100);
+    const isCount = !before && !after && (unit || cents === 100 || cents === 200);
+    if (cents !== priceCents && !isCount) return `${before}${number}${after}`;
   }
   return wordsForPrices.find(text);
 }

@@ -21,7 +21,7 @@ const stops = patternMatcher(
     String.raw`(?:no|enough) (?:\p{L}+ ){0,2}(?:offers|ppvs?)${notAsked}|no more (?:videos?|pics|paid)${notAsked}`,
     String.raw`(?:do not|dont|don't) (?:want|need) (?:(?:any|more|your|these) ){1,2}(?:offers|ppvs?|videos?|pics|paid)`,
     String.raw`(?:do not|dont|don't) (?:want to|wanna) buy (?:any\p{L}*|more|stuff)`,
-    String.raw`sluta(?!\s+(?:inte|aldrig))|tjata inte|ej intresserad|inte intresserad`,
+    String.raw`(?<!(?:kan|vill)\s+inte\s+)sluta(?!\s+(?:inte|aldrig))|tjata inte|ej intresserad|inte intresserad`,
     'låt mig va(?:ra)?|lämna mig i ?fred|skicka (?:inte|inget|inga)',
     String.raw`inga (?:fler |mer )?(?:erbjudanden|videor|videos|bilder)${notAsked}`,
     'vill inte (?:ha|köpa) (?:fler|mer|något|nåt|några|dina)',

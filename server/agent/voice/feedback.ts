@@ -10,7 +10,6 @@ import type { Writer } from '../../store/database.ts';
 import { requireDraft } from '../delivery/prepare.ts';
 import { isAgeHold } from '../drafts/age-hold.ts';
 import { linesOf } from '../drafts/doubts.ts';
-import { poorReplyCode } from '../drafts/open-hold.ts';
 import { addExample } from './voice-store.ts';
 
 /** A person rates a draft. Good ones and rewritten ones become examples of the voice. */
@@ -64,7 +63,7 @@ export function createFeedbackRoute(deps: {
       if (rating < 0) {
         // It no longer goes out by itself.
         db.run(
-          `UPDATE ai_agent_drafts SET requires_human_review = 1, reason_code = '${poorReplyCode}', reason = ?, updated_at = ?
+          `UPDATE ai_agent_drafts SET requires_human_review = 1, reason_code = 'poor_reply', reason = ?, updated_at = ?
            WHERE id = ? AND status = 'pending' AND requires_human_review = 0`,
           [linesOf(holdReason('poorReply'), draft.reason), clock.now(), draftId],
         );

@@ -39,8 +39,11 @@ export function agentCopies(db: Writer, fanId: number): (copy: FanslyMessage) =>
           Math.abs(parseInstant(message.created_at) - parseInstant(createdAt)) <= sameMessageMs,
     );
     if (!own) return false;
-    if (own.created_at !== createdAt) {
-      db.run('UPDATE messages SET created_at = ? WHERE id = ?', [createdAt, own.id]);
+    // With Fansly's id only this one is its copy from now on: a person may send the same words.
+    const hash = fanslyId && !own.fanslyId ? own.source_hash.replace(/[^:]*$/, fanslyId) : own.source_hash;
+    if (own.created_at !== createdAt || own.source_hash !== hash) {
+      db.run('UPDATE messages SET created_at = ?, source_hash = ? WHERE id = ?', [createdAt, hash, own.id]);
+      own.fanslyId = fanslyIdOf(hash);
     }
     // It may have come in before the agent's record.
     db.run('DELETE FROM messages WHERE fan_id = ? AND source_hash = ? AND id <> ?', [
