@@ -96,6 +96,7 @@ it('leaves the cloud copy alone when a tied workspace is deleted outside cloud-o
     await owner.post('/api/scripts', { title: 'Again', body: 'Hi' });
     const form = { password: 'correct horse battery', confirmation: 'aurora', acknowledgePermanent: true };
     expect((await owner.post(deletePath, form)).status).toBe(200);
+    expect(local.db.get('SELECT 1 FROM own_changes UNION ALL SELECT 1 FROM own_first_ids')).toBeUndefined();
     clock.advance(10_000);
     await new Promise((resolve) => setTimeout(resolve, 50));
     expect(cloud.workspace('aurora').state.scripts).toHaveLength(1);

@@ -127,7 +127,7 @@ export function createCloud(deps: {
     accountMirror,
     workspaceCopy,
     cloudWorkspace,
-    copies: createCopiesRoutes({ ...deps, otherWorkspaces, ties, saves, mirror, workspaceSync }),
+    copies: createCopiesRoutes({ ownChanges, ...deps, otherWorkspaces, ties, saves, mirror, workspaceSync }),
     /** Saves what is unsaved, for a few seconds at most, and lets go of every connection. */
     async stop(): Promise<void> {
       const saved = saves

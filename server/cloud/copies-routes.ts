@@ -10,6 +10,7 @@ import { recordOf } from '../base/values.ts';
 import type { Reader } from '../store/database.ts';
 import type { Mirror } from './mirror.ts';
 import type { OtherWorkspaces } from './other-workspaces.ts';
+import type { OwnChanges } from './own-changes.ts';
 import type { WorkspaceSaves } from './workspace-saves.ts';
 import type { WorkspaceTies } from './workspace-ties.ts';
 
@@ -23,6 +24,7 @@ export function createCopiesRoutes(deps: {
   ties: WorkspaceTies;
   sessions: Pick<Sessions, 'isFromCloud'>;
   otherWorkspaces: Pick<OtherWorkspaces, 'findLoss'>;
+  ownChanges: Pick<OwnChanges, 'has'>;
   saves: Pick<WorkspaceSaves, 'saveNow'>;
   mirror: Mirror;
   workspaceSync: WorkspaceSync;
@@ -55,9 +57,14 @@ export function createCopiesRoutes(deps: {
 
   /** What is done in a workspace in a file stays there, and no later try brings it to the cloud. */
   function isApart({ auth }: Request): boolean {
-    if (!auth || !deps.sessions.isFromCloud(auth.sessionId)) return false;
-    const tie = deps.ties.get(auth.agency.id);
-    return !tie || tie.failure === 'refused' || tie.failure === 'signed out';
+    if (!auth) return false;
+    const { id } = auth.agency;
+    const tie = deps.ties.get(id);
+    if (tie && tie.failure !== 'refused' && tie.failure !== 'signed out') return false;
+    // Whoever signs in while the cloud is away gets a session that it doesn't know.
+    return deps.ties.storedRevision(id) === undefined
+      ? deps.sessions.isFromCloud(auth.sessionId)
+      : deps.ownChanges.has(id);
   }
 
   async function health(request: Request, response: Response): Promise<void> {

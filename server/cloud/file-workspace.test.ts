@@ -144,6 +144,28 @@ test('after a restart the open session goes on bringing changes to the cloud, an
   );
 });
 
+test('income that is read again and again while the cloud is away is booked once', async () => {
+  cloud.goAway();
+  const read = (totals: object, until = service.clock.now()) => {
+    service.clock.advance(5 * 60_000);
+    return service.shell.post('/api/revenue/snapshot/batch', {
+      agencyId: service.db.value('SELECT agency_id FROM creators WHERE id = ?', [creatorId]),
+      creatorReference: { id: creatorId },
+      rows: [{ day: '2026-03-02', totals }],
+      told: { fromDay: '2026-03-01', until },
+    });
+  };
+  for (const mediaCents of [100, 200, 300]) expect((await read({ mediaCents })).status).toBe(200);
+  expect(service.db.value('SELECT COUNT(*) FROM own_bookings')).toBe(1);
+  saveElsewhere((state) => (state.scripts[0].title = 'There'));
+  cloud.comeBack();
+  await vi.waitFor(async () => {
+    service.clock.advance(60_000);
+    await ada.get('/api/scripts');
+    expect(copy().state).toMatchObject({ scripts: [{ title: 'There' }], dailyStats: [{ total_cents: 300 }] });
+  });
+});
+
 test('a workspace that was never in the cloud joins the one that is there', async () => {
   service.db.exec('DELETE FROM cloud_revisions; DELETE FROM own_first_ids');
   await service.stop();
@@ -168,6 +190,19 @@ test('whoever works apart from the cloud is told what helps, and it does', async
   expect(await health()).toMatchObject({ code: 'cloud_not_configured' });
   await saved();
   expect(titles()).toEqual(['First', 'Signed out']);
+
+  // Signed in without the cloud's word.
+  cloud.goAway();
+  await service.stop();
+  await start();
+  ada = await signIn();
+  expect(await health()).toMatchObject({ code: 'cloud_not_configured' });
+  await ada.patch(`/api/scripts/${(await ada.get('/api/scripts')).body[0].id}`, { body: 'Offline' });
+  expect(await health()).toMatchObject({ code: 'cloud_sign_in_needed' });
+  cloud.comeBack();
+  ada = await signIn();
+  await saved();
+  expect(JSON.stringify(copy().state.scripts)).toContain('Offline');
 
   // A workspace that was made here is in the way of another account's.
   const olas = service.owner('Olas');

@@ -76,6 +76,17 @@ export function createOwnChanges(deps: {
   const book: Book = (booking, creatorId, input) =>
     db.transaction(() => {
       const result = booking.work(db, creatorId, input);
+      // A creator's income is read every few minutes, and the cloud may be away for days.
+      if (booking.replaces) {
+        const earlier = db.all<{ id: number; input: string }>(
+          'SELECT id, input FROM own_bookings WHERE creator_id = ? AND name = ?',
+          [creatorId, booking.name],
+        );
+        for (const { id, input: text } of earlier) {
+          if (booking.replaces(input, safeJson(text) as typeof input))
+            db.run('DELETE FROM own_bookings WHERE id = ?', [id]);
+        }
+      }
       db.run(
         `INSERT INTO own_bookings (agency_id, creator_id, name, input, event_id)
          SELECT agency_id, id, @name, @input, @eventId FROM creators

@@ -8,6 +8,8 @@ import type { Writer } from './database.ts';
 export interface Booking<Input extends object = object, Result = unknown> {
   name: string;
   work(db: Writer, creatorId: number, input: Input): Result;
+  /** Whether it leaves nothing of what an earlier one of its kind has booked, which then needn't be done again. */
+  replaces?(input: Input, earlier: Input): boolean;
 }
 
 /** Does it now, all of the work or nothing. */

@@ -101,7 +101,12 @@ export function prepareDatabase(db: Store, options: PrepareOptions): StoreDefaul
     ...options,
     db,
     backUp() {
-      if (!backedUp) backUp(db);
+      if (!backedUp) {
+        backUp(db);
+        // What is known of unsaved changes goes by the rows' numbers, which a rebuild may change.
+        if (columns(db, 'cloud_revisions').includes('is_followed'))
+          db.run('UPDATE cloud_revisions SET is_followed = 0');
+      }
       backedUp = true;
     },
   };

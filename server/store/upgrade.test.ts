@@ -249,3 +249,17 @@ test('a file is copied aside before its first rebuild, and a failing rebuild lea
   expect(copies()).toEqual([]);
   db.close();
 });
+
+test('after a rebuild whatever differs from the cloud’s copy counts as changed here', () => {
+  const db = openDatabase(':memory:');
+  start(db);
+  db.exec("INSERT INTO agencies (name, slug) VALUES ('North', 'north')");
+  db.exec(
+    'INSERT INTO cloud_revisions (agency_id, revision, is_followed) SELECT MAX(id), 1, 1 FROM agencies',
+  );
+  start(db);
+  expect(db.value('SELECT is_followed FROM cloud_revisions')).toBe(1);
+  db.exec('DROP TABLE fan_tags; CREATE TABLE fan_tags (fan_id INTEGER NOT NULL, tag_id INTEGER NOT NULL)');
+  start(db);
+  expect(db.value('SELECT is_followed FROM cloud_revisions')).toBe(0);
+});

@@ -137,6 +137,10 @@ const batchBooking = {
     if (told && !toldFurther) addLaterSales(db, creatorId, told);
     upsertCreatorLifetimeRevenue(db, creatorId, normalizeMoney(body.lifetimeTotalCents), clock.now());
   },
+  replaces(later, earlier) {
+    const [told, before] = [later, earlier].map(({ body }) => readToldPeriod(body.told));
+    return Boolean(told && before && told.fromDay <= before.fromDay && told.until >= before.until);
+  },
 } satisfies Booking<IncomeReport>;
 
 interface LifetimeReport {
