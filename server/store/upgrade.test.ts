@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { systemClock } from '../base/clock.ts';
 import { fakeClock } from '../testing/fake-clock.ts';
-import { ppvOffers } from './crm-tables.ts';
+import { fanAliases, ppvOffers } from './crm-tables.ts';
 import { openDatabase, type Store } from './database.ts';
 import { PLACEHOLDER_CREATOR_ID } from './defaults.ts';
 import { prepareDatabase } from './prepare.ts';
@@ -259,7 +259,7 @@ test('after a rebuild whatever differs from the cloud’s copy counts as changed
   );
   start(db);
   expect(db.value('SELECT is_followed FROM cloud_revisions')).toBe(1);
-  db.exec('DROP TABLE fan_tags; CREATE TABLE fan_tags (fan_id INTEGER NOT NULL, tag_id INTEGER NOT NULL)');
+  db.exec(`DROP TABLE fan_aliases; ${createStatement({ ...fanAliases, constraints: [] })}`);
   start(db);
   expect(db.value('SELECT is_followed FROM cloud_revisions')).toBe(0);
 });
