@@ -1,3 +1,4 @@
+import { OWN_VOICE } from '../../store/crm-tables.ts';
 import type { Reader } from '../../store/database.ts';
 
 // The model learns from what was written to other fans. Their names have no place in what it writes next.
@@ -8,36 +9,61 @@ export const fanNames = (fanId: string): string => `(
     (SELECT group_concat(handle, char(10)) FROM fan_aliases WHERE fan_id = f.id))
   FROM fans f WHERE f.id = ${fanId})`;
 
-/** People call themselves these, and creators call everybody so. */
-const ordinary = new Set(
-  'the and you your not big hot sexy man boy guy king sir fan daddy baby babe bby love honey hey den och min din hjärtat'.split(
-    ' ',
-  ),
-);
+/** Creators call everybody so. */
+const endearments = 'sir daddy baby babe bby love honey sexy king hjärtat'.split(' ');
+const textsRead = 1000;
+
+/**
+ * What is written in many chats is a word, whoever is called so: fans are named May and Will, and handles such as
+ * "just_like_you" are made of nothing else.
+ */
+export function ordinaryWords(db: Reader, creatorId: number): ReadonlySet<string> {
+  const chats = new Map<string, Set<number>>();
+  const texts = db.all<{ fan_id: number; body: string }>(
+    `SELECT fan_id, body FROM messages WHERE creator_id = ? AND ${OWN_VOICE}
+     ORDER BY created_at DESC, id DESC LIMIT ${textsRead}`,
+    [creatorId],
+  );
+  for (const { fan_id, body } of texts) {
+    for (const word of body.toLowerCase().match(/\p{L}+/gu) ?? []) {
+      chats.set(word, (chats.get(word) ?? new Set()).add(fan_id));
+    }
+  }
+  // Even the most popular names are those of a few fans in a hundred.
+  const many = Math.max(3, new Set(texts.map(({ fan_id }) => fan_id)).size / 15);
+  return new Set([
+    ...endearments,
+    ...[...chats].filter(([, fans]) => fans.size >= many).map(([word]) => word),
+  ]);
+}
 
 function wordsOf(name: string): string[] {
   const words = name.match(/[\p{L}\p{N}_]+/gu) ?? [];
   // Handles carry names as well: "marcus_92".
   const parts = words.flatMap((word) => [word, ...(word.match(/\p{L}+/gu) ?? [])]);
-  return parts.filter(
-    (word) => /\p{L}/u.test(word) && (word.length > 2 || word === name) && !ordinary.has(word.toLowerCase()),
-  );
+  return parts.filter((word) => /\p{L}/u.test(word) && (word.length > 2 || word === name));
 }
 
 /** The text as it could have gone to anybody. */
-export function withoutNames(text: string, names: string | null): string {
+export function withoutNames(text: string, names: string | null, ordinary: ReadonlySet<string>): string {
   const words = [...new Set((names ?? '').split('\n').flatMap(wordsOf))];
-  if (!words.length) return text;
-  const named = new RegExp(
-    String.raw`[\s,]*(?<![\p{L}\p{N}_])@?(?:${words.join('|')})(?:'?s)?(?![\p{L}\p{N}_])`,
-    'giu',
-  );
-  if (text.search(named) < 0) return text;
-  return text
-    .replaceAll(named, '')
-    .replace(/^[\s,.!:;-]+/, '')
-    .trim();
+  const isOrdinary = (word: string) => ordinary.has(word.toLowerCase());
+  // An ordinary word is a name only where it is written like one: "miss you Will".
+  const written = words.filter((word) => isOrdinary(word) && /^\p{Lu}\p{Ll}/u.test(word));
+  const found = [
+    named(
+      words.filter((word) => !isOrdinary(word)),
+      'giu',
+    ),
+    named(written, 'gu', String.raw`(?<=\p{Ll},?\s+)`),
+  ];
+  const rest = found.reduce((left, names) => (names ? left.replaceAll(names, '') : left), text);
+  return rest === text ? text : rest.replace(/^[\s,.!:;-]+/, '').trim();
 }
+
+const named = (words: readonly string[], flags: string, after = String.raw`(?<![\p{L}\p{N}_])`) =>
+  words.length > 0 &&
+  new RegExp(String.raw`[\s,]*${after}@?(?:${words.join('|')})(?:'?s)?(?![\p{L}\p{N}_])`, flags);
 
 /**
  * The names of fans in texts of which nobody knows to whom they went, such as an operator's examples. Only what is

@@ -2,7 +2,7 @@ import { OWN_VOICE } from '../../store/crm-tables.ts';
 import type { Reader } from '../../store/database.ts';
 import { normalizeOndiVoiceLines } from '../settings/settings.ts';
 import { safeJsonArray } from '../../base/values.ts';
-import { fanNames, namesIn, withoutNames } from './fan-names.ts';
+import { fanNames, namesIn, ordinaryWords, withoutNames } from './fan-names.ts';
 
 const mostSamples = 240;
 
@@ -24,16 +24,17 @@ export function ondiStyleSamples(db: Reader, creatorId: number): OndiStyleSample
     [creatorId],
   );
   const lines = normalizeOndiVoiceLines(safeJsonArray(pinned));
+  const ordinary = ordinaryWords(db, creatorId);
   const names = namesIn(db, creatorId, lines);
   const samples = [
     ...lines.map((line) => ({
-      body: withoutNames(line, names),
+      body: withoutNames(line, names, ordinary),
       createdAt: null,
       verifiedPurchasesAfter: 0,
       verifiedRevenueAfterCents: 0,
       isPinnedExample: true,
     })),
-    ...learnedSamples(db, creatorId),
+    ...learnedSamples(db, creatorId, ordinary),
   ];
   const unique = new Map<string, OndiStyleSample>();
   for (const sample of samples) {
@@ -44,7 +45,7 @@ export function ondiStyleSamples(db: Reader, creatorId: number): OndiStyleSample
 }
 
 /** Fansly's copies of the agent's own replies are left out, or the agent would learn from itself. */
-const learnedSamples = (db: Reader, creatorId: number): OndiStyleSample[] =>
+const learnedSamples = (db: Reader, creatorId: number, ordinary: ReadonlySet<string>): OndiStyleSample[] =>
   db
     .all<{ body: string; names: string | null; created_at: string; purchases: number; revenue: number }>(
       `SELECT trim(m.body) AS body, ${fanNames('m.fan_id')} AS names, m.created_at, COUNT(o.id) AS purchases,
@@ -63,7 +64,7 @@ const learnedSamples = (db: Reader, creatorId: number): OndiStyleSample[] =>
       { creatorId },
     )
     .map((row) => ({
-      body: withoutNames(row.body, row.names),
+      body: withoutNames(row.body, row.names, ordinary),
       createdAt: row.created_at,
       verifiedPurchasesAfter: row.purchases,
       verifiedRevenueAfterCents: row.revenue,

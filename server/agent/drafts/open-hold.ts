@@ -58,8 +58,8 @@ type Holdable = Pick<AgentDraft, 'action' | 'riskLevel' | 'reason' | 'reasonCode
 /** The draft with what its chat still waits for. */
 export function takeOver<Draft extends Holdable>(draft: Draft, open: OpenHold | undefined): Draft {
   if (!open) return draft;
-  const known = linesOf(draft.heldFor, draft.reason).split('\n');
   const older = open.reasons.split('\n');
+  const stillOpen = older.filter((line) => line && !draft.heldFor.split('\n').includes(line));
   const most = Math.max(older.length, draft.action === 'escalate' ? mostSeriousReasons : mostReasons);
   return {
     ...draft,
@@ -69,9 +69,9 @@ export function takeOver<Draft extends Holdable>(draft: Draft, open: OpenHold | 
     reasonCode: draft.reasonCode || 'person_due',
     heldFor: linesOf(open.reasons, draft.heldFor).split('\n').slice(0, most).join('\n'),
     reason: linesOf(
-      ...older.filter((line) => line && !known.includes(line)).map((line) => holdReason('stillOpen', line)),
+      ...stillOpen.map((line) => holdReason('stillOpen', line)),
       open.reasons ? '' : holdReason('earlierAnswer'),
-      draft.reason,
+      ...draft.reason.split('\n').filter((line) => !stillOpen.includes(line)),
     ),
   };
 }

@@ -3,7 +3,7 @@ import { refuse } from '../../base/errors.ts';
 import { analyzeCreatorMessages } from '../../creator-voice-engine/analyze.ts';
 import { classifyConversation } from '../../creator-voice-engine/classify.ts';
 import type { Writer } from '../../store/database.ts';
-import { fanNames, withoutNames } from '../conversation/fan-names.ts';
+import { fanNames, ordinaryWords, withoutNames } from '../conversation/fan-names.ts';
 import {
   addExample,
   creatorVoiceProfileRow,
@@ -45,8 +45,9 @@ export function learnVoice(
       `Ondi needs at least ${fewestReplies} real creator replies before it can learn this voice reliably.`,
     );
   }
+  const ordinary = ordinaryWords(db, creatorId);
   const profile = analyzeCreatorMessages(
-    replies.map(({ body, names }) => withoutNames(body, names)),
+    replies.map(({ body, names }) => withoutNames(body, names, ordinary)),
     creatorVoiceProfileRow(db, creatorId, agencyId),
     clock,
   );

@@ -12,7 +12,7 @@ import { detectMessageLanguage } from '../../creator-voice-engine/language.ts';
 import { normalizeCreatorVoiceProfile } from '../../creator-voice-engine/profile.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 import type { CreatorMessageExampleRow, CreatorVoiceProfileRow } from '../../store/rows.ts';
-import { fanNames, namesIn, withoutNames } from '../conversation/fan-names.ts';
+import { fanNames, namesIn, ordinaryWords, withoutNames } from '../conversation/fan-names.ts';
 import { ondiVoiceProfile, type OndiVoiceStatistics } from '../conversation/voice-statistics.ts';
 import { writeCreatorRow } from '../creator-row.ts';
 import { normalizeOndiVoiceLines } from '../settings/settings.ts';
@@ -132,11 +132,16 @@ export function creatorMessageExamples(
     { currentMessage, language, tone, conversationType: intent },
     limit,
   );
-  return ranked.map((row) => forAnybody(db, row)).filter(({ creatorMessage }) => creatorMessage);
+  const ordinary = ordinaryWords(db, creatorId);
+  return ranked.map((row) => forAnybody(db, row, ordinary)).filter(({ creatorMessage }) => creatorMessage);
 }
 
 /** An example without the name of the fan whose chat it comes from, as far as that is known. */
-function forAnybody(db: Reader, row: CreatorMessageExampleRow): CreatorMessageExample {
+function forAnybody(
+  db: Reader,
+  row: CreatorMessageExampleRow,
+  ordinary: ReadonlySet<string>,
+): CreatorMessageExample {
   const example = formatExample(row);
   const { creatorMessage, fanMessage, originalContext } = example;
   const ofFan = db.value<string>(
@@ -152,9 +157,9 @@ function forAnybody(db: Reader, row: CreatorMessageExampleRow): CreatorMessageEx
   const names = ofFan ?? namesIn(db, row.creator_id, [creatorMessage, fanMessage]);
   return {
     ...example,
-    creatorMessage: withoutNames(creatorMessage, names),
-    fanMessage: withoutNames(fanMessage, names),
-    originalContext: withoutNames(originalContext, names),
+    creatorMessage: withoutNames(creatorMessage, names, ordinary),
+    fanMessage: withoutNames(fanMessage, names, ordinary),
+    originalContext: withoutNames(originalContext, names, ordinary),
   };
 }
 
