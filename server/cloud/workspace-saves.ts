@@ -228,7 +228,10 @@ export function createWorkspaceSaves(deps: {
     hurry([tie], async () => {
       // What is on its way already lacks it.
       while (tie.saving) await tie.saving.catch(() => undefined);
-      return cargo.load() ? save(tie, cargo) : { ok: false, skipped: true };
+      if (!cargo.load()) return { ok: false, skipped: true };
+      tie.queued?.cancel();
+      tie.queued = undefined;
+      return save(tie, cargo);
     });
 
   /**

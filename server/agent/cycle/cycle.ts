@@ -129,7 +129,9 @@ export function createCycleRoute(
     const left = settings.autoDailyLimit - sentToday;
     const ready = left > 0 ? readyDrafts(deps, creatorId, settings, statistics) : [];
     const free = ready.filter(({ fan_id }) => !deps.orders.isTaken(fan_id, sessionId));
-    const orders = sendOrders(free, settings, sessionId, Math.min(mostActions, left));
+    // What others are sending just now counts for today as well.
+    const limit = Math.max(0, Math.min(mostActions, left - (ready.length - free.length)));
+    const orders = sendOrders(free, settings, sessionId, limit);
     return { settings, stop: null, sentToday, readyActions: ready.length, orders };
   }
 
