@@ -238,6 +238,29 @@ it('names a sale that only a toast told of by Fansly’s number, once that comes
   ]);
 });
 
+it('books a tip in a chat that was just opened as a new one, once its toast has gone', async () => {
+  const { embedded, alerts, bookings, clock } = await startWatch();
+  const tip = { ...toast('Sam tipped you $15'), kind: 'tip', mayBeListed: true };
+  const shownAt = clock.now();
+  embedded.sends('dovra:purchase-detected', tip);
+  await clock.pass(6_000);
+  embedded.sends('dovra:purchase-detected', { ...tip, mayBeListed: false, seenAt: shownAt });
+  await clock.pass(60_000);
+  expect(alerts()).toHaveLength(1);
+  // An earlier run of the shell may have booked an equal tip, for which the service took the first report.
+  expect(bookings).toMatchObject([{ mayBeOld: true }, { mayBeOld: false }]);
+  expect(bookings[1]!.sourceHash).toBe(bookings[0]!.sourceHash);
+
+  // The next one is known to the shell as an equal sale, until it goes.
+  const next = { ...tip, fingerprint: 'fansly:2abc' };
+  embedded.sends('dovra:purchase-detected', next);
+  await clock.pass(6_000);
+  expect(alerts()).toHaveLength(1);
+  embedded.sends('dovra:purchase-detected', { ...next, mayBeListed: false });
+  await clock.pass(1_000);
+  expect([alerts().length, bookings.length]).toEqual([2, 3]);
+});
+
 it('has a page look up the buyer of a sale that nobody saw happen', async () => {
   const { embedded, alerts, bookings, clock } = await startWatch();
   fanslyTells(embedded, { message: sale(1) });
