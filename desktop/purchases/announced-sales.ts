@@ -13,7 +13,7 @@
  */
 import type { Clock } from '../../shared/clock.ts';
 import type { PurchaseAlert } from '../../shared/desktop-bridge.ts';
-import { buyerKey, isVague } from './purchase-alert.ts';
+import { buyerKey, isVague, knowsKind } from './purchase-alert.ts';
 
 const MEMORY_MS = 24 * 60 * 60_000;
 /** A risen total may come this long before or after what tells more of the sale. */
@@ -179,7 +179,8 @@ function mayBeOne(one: SaleReport, other: SaleReport): boolean {
   const [buyerA, buyerB] = [buyerKey(a.buyer), buyerKey(b.buyer)];
   // What names no buyer doesn't know a tip from a purchase either.
   if (!buyerA || !buyerB) return true;
-  return buyerA === buyerB && a.kind === b.kind && a.currency === b.currency;
+  const isOneKind = a.kind === b.kind || !knowsKind(a) || !knowsKind(b);
+  return buyerA === buyerB && isOneKind && a.currency === b.currency;
 }
 
 const isEqualSale = ({ reports }: AnnouncedSale, report: SaleReport): boolean =>

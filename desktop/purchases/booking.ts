@@ -5,7 +5,7 @@ import { purchaseTextHash } from '../../shared/fansly/purchase-text.ts';
 import type { WriteRuntimeLog } from '../runtime/log.ts';
 import type { ServiceClient } from '../service/client.ts';
 import type { AnnouncedSale, SaleReport } from './announced-sales.ts';
-import { buyerKey, isNumbered, isVague } from './purchase-alert.ts';
+import { buyerKey, isNumbered, isVague, knowsKind } from './purchase-alert.ts';
 
 /** What the service is told of a sale. */
 export interface PurchaseImport {
@@ -150,7 +150,7 @@ function purchaseImport(reports: readonly SaleReport[]): PurchaseImport | null {
   const numbered = alerts.find(isNumbered);
   return {
     creatorId: best.creatorId,
-    type: best.kind,
+    type: (alerts.find((alert) => buyerKey(alert.buyer) && knowsKind(alert)) ?? best).kind,
     amountCents: best.amountCents,
     currency: best.currency,
     sourceHash: numbered?.fingerprint ?? '',

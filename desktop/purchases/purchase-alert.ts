@@ -45,6 +45,10 @@ export function normalizePurchaseAlert(input: FanslyRecord, now: string): Purcha
 export const isVague = ({ transport }: Pick<PurchaseAlert, 'transport'>): boolean =>
   VAGUE_TRANSPORTS.includes(transport);
 
+/** A notification tells neither the buyer nor a tip from a purchase. Its chat tells the buyer alone. */
+export const knowsKind = ({ transport, chatGroupId }: PurchaseAlert): boolean =>
+  transport === TOAST || !chatGroupId;
+
 /** Whether Fansly's own number of the sale is known. Otherwise its fingerprint is made of what was said of it. */
 export const isNumbered = ({ fingerprint }: Pick<PurchaseAlert, 'fingerprint'>): boolean =>
   /^fansly:\d{10,}$/.test(fingerprint);

@@ -73,7 +73,8 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
   pageChannels.listen('dovra:purchase-detected', z.looseObject({}), (sale, page) => {
     // A page speaks for its own creator alone, whatever it says.
     const creatorId = creatorIdFromWebContents(page);
-    const reader = sale.transport === 'header-revenue' ? 'balance' : 'toasts';
+    // What it has looked up of a purchase is no toast.
+    const reader = sale.transport === 'header-revenue' ? 'balance' : sale.transport ? 'buyers' : 'toasts';
     const take = () => handlePurchaseAlert({ ...sale, creatorId }, `${reader} ${page.id}`);
     // A creator who is only now signing in has no id yet.
     if (creatorId === 0) take();

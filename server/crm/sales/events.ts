@@ -286,7 +286,7 @@ const findOldToast = (db: Reader, event: IncomingEvent, fan: FanRow): EventRow |
     `SELECT * FROM events
      WHERE fan_id IN (SELECT value FROM json_each(@fans)) AND creator_id = @creatorId
        AND amount_cents = @amountCents AND currency = @currency
-       AND type = @type AND ABS(julianday(created_at) - julianday(@createdAt)) < 1
+       AND ABS(julianday(created_at) - julianday(@createdAt)) < 1
      ORDER BY created_at DESC LIMIT 1`,
     { ...event, fans: JSON.stringify(possibleFans(db, fan)) },
   );
