@@ -63,8 +63,10 @@ describe('failures', () => {
     });
     expect(service.warnings.at(-1)).toMatch(/^Unhandled API error:(?!.*hunter2)/);
     const logged = vi.spyOn(console, 'error').mockReturnValue();
-    expect((await owner.post('/page', '{"password":hunter2')).body).toMatch(/<pre>(?!.*hunter2)[^<]+<\/pre>/);
+    expect((await owner.post('/page', '{"password":hunter2')).body).not.toContain('hunter2');
     expect(JSON.stringify(logged.mock.calls)).not.toContain('hunter2');
+    // Nor does the framework show where it failed.
+    expect((await owner.get('/%ff')).body).not.toContain('node_modules');
     logged.mockRestore();
   });
 
