@@ -7,7 +7,7 @@ import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
 import type { AccountMirror, WorkspaceCopy, WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
-import type { Booking } from '../store/booking.ts';
+import type { Booking, StoredReports } from '../store/booking.ts';
 import type { Store } from '../store/database.ts';
 import type { CloudAccountClient } from './account-client.ts';
 import { createMirror } from './mirror.ts';
@@ -54,7 +54,7 @@ export function createCloud(deps: {
   cloudAccount: CloudAccountClient;
   reconcileStoredOndiDeliveries: (agencyId: number) => void;
   bookings: readonly Booking[];
-  reportOf: Parameters<typeof createOwnChanges>[0]['reportOf'];
+  storedReports: StoredReports;
   /** What other devices have changed is here. */
   onRenewed: (agencyId: number) => void;
   onRoleChanged: (agencyId: number) => void;

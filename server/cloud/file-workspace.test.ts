@@ -43,6 +43,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
+const agencyId = () => service.db.value('SELECT agency_id FROM creators WHERE id = ?', [creatorId]);
 const copy = () => cloud.workspace('northern-lights');
 const script = (title: string) => ({ title, body: `${title} body`, category: 'All' });
 const titles = () =>
@@ -90,6 +91,11 @@ test('work that an older build couldn’t save comes together with what others h
     createdAt: service.clock.now(),
   };
   expect((await service.shell.post('/api/internal/purchase', sale)).status).toBe(200);
+  const income = {
+    creatorReference: { id: creatorId },
+    rows: [{ day: '2026-02-01', totals: { tipCents: 7 } }],
+  };
+  await service.shell.post('/api/revenue/snapshot/batch', { ...income, agencyId: agencyId() });
   await service.stop();
 
   // What that build's file is like.
@@ -119,6 +125,9 @@ test('work that an older build couldn’t save comes together with what others h
   ]);
   expect(state.events).toMatchObject([{ amount_cents: 2500, source_hash: 'fansly-ppv:1:1' }]);
   expect(state.fans).toMatchObject([{ platform_fan_id: '700', total_spend_cents: 2500 }]);
+  const days = state.dailyStats.map(({ day, total_cents }: any) => [day, total_cents]).sort();
+  expect(days[0]).toEqual(['2026-02-01', 7]);
+  expect(days[1][1]).toBe(2500);
   expect(state.fanTags).toHaveLength(1);
   expect(state.ppvOffers).toHaveLength(1);
   expect(service.warnings).toEqual([]);
@@ -149,7 +158,7 @@ test('income that is read again and again while the cloud is away is booked once
   const read = (totals: object, until = service.clock.now()) => {
     service.clock.advance(5 * 60_000);
     return service.shell.post('/api/revenue/snapshot/batch', {
-      agencyId: service.db.value('SELECT agency_id FROM creators WHERE id = ?', [creatorId]),
+      agencyId: agencyId(),
       creatorReference: { id: creatorId },
       rows: [{ day: '2026-03-02', totals }],
       told: { fromDay: '2026-03-01', until },

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { bookings, reportOf } from '../crm/routes.ts';
+import { bookings, createStoredReports } from '../crm/routes.ts';
 import { type Store, openDatabase } from '../store/database.ts';
 import { prepareDatabase } from '../store/prepare.ts';
 import { fakeClock } from '../testing/fake-clock.ts';
@@ -20,7 +20,7 @@ function createDevice(path = ':memory:') {
   const db = openDatabase(path);
   prepareDatabase(db, { clock: fakeClock(), log, skipLegacyImport: true });
   db.run("INSERT OR IGNORE INTO agencies (id, name, slug) VALUES (?, 'A', 'a')", [agencyId]);
-  const own = createOwnChanges({ db, log, bookings, reportOf: (id) => reportOf(db, id) });
+  const own = createOwnChanges({ db, log, bookings, storedReports: createStoredReports(db) });
   const hydrate = createHydrateDesktopState(db);
   return {
     db,

@@ -1,6 +1,6 @@
 import type { Log } from '../base/log.ts';
-import { recordOf, safeJson } from '../base/values.ts';
-import type { Book, Booking } from '../store/booking.ts';
+import { recordOf, safeJson, safeJsonArray } from '../base/values.ts';
+import type { Book, Booking, StoredReports } from '../store/booking.ts';
 import type { Store, Value } from '../store/database.ts';
 import { columns } from '../store/schema.ts';
 import type { Incoming } from './desktop-state-load.ts';
@@ -27,8 +27,7 @@ export function createOwnChanges(deps: {
   db: Store;
   log: Log;
   bookings: readonly Booking[];
-  /** The report that a stored event was booked from. */
-  reportOf: (eventId: number) => { booking: Booking; input: object };
+  storedReports: StoredReports;
 }) {
   const { db } = deps;
   const tables = followedTables(db);
@@ -142,12 +141,28 @@ export function createOwnChanges(deps: {
       `SELECT own.id, own.creator_id ${differing('events', ['creator_id', 'source_hash'])} ORDER BY own.id`,
       [agencyId],
     );
-    for (const { id, creator_id } of sales) {
-      const { booking, input } = deps.reportOf(id);
+    const noteBooking = (
+      creatorId: number,
+      { booking, input }: ReturnType<StoredReports['event']>,
+      eventId: number | null = null,
+    ) =>
       db.run(
         'INSERT INTO own_bookings (agency_id, creator_id, name, input, event_id) VALUES (?, ?, ?, ?, ?)',
-        [agencyId, creator_id, booking.name, JSON.stringify(input), id],
+        [agencyId, creatorId, booking.name, JSON.stringify(input), eventId],
       );
+    for (const { id, creator_id } of sales) noteBooking(creator_id, deps.storedReports.event(id), id);
+    // Of a day that both have, Fansly tells the income again.
+    const days = db.all<{ creator_id: number; ids: string }>(
+      `SELECT creator_id, json_group_array(own.id) AS ids
+       FROM main.daily_stats own JOIN main.creators c ON c.id = own.creator_id
+       WHERE c.agency_id = ? AND NOT EXISTS (
+         SELECT 1 FROM ${incoming.name('daily_stats')} there JOIN ${incoming.name('creators')} t ON t.id = there.creator_id
+         WHERE t.id = c.id AND t.created_at = c.created_at AND there.day = own.day AND there.currency = own.currency)
+       GROUP BY creator_id`,
+      [agencyId],
+    );
+    for (const { creator_id, ids } of days) {
+      noteBooking(creator_id, deps.storedReports.days(safeJsonArray(ids) as number[]));
     }
     return tables
       .filter(({ name }) => name !== assignments)

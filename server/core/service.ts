@@ -23,9 +23,9 @@ import {
   createEventIntake,
   createExtensionSocket,
   createExtensionTabs,
+  createStoredReports,
   crmRoutes,
   extensionSocketPath,
-  reportOf,
 } from '../crm/routes.ts';
 import { revenueLabRoutes } from '../revenue-lab/routes.ts';
 import { openDatabase } from '../store/database.ts';
@@ -93,7 +93,7 @@ export async function createService(deps: ServiceDeps) {
     cloudAccount,
     reconcileStoredOndiDeliveries: (agencyId) => reconcileStoredOndiDeliveries({ db, clock }, agencyId),
     bookings,
-    reportOf: (eventId) => reportOf(db, eventId),
+    storedReports: createStoredReports(db),
     onRenewed: (agencyId) => freshState.pushAll(agencyId),
     onRoleChanged: (agencyId) => freshState.closeFormerOwners(agencyId),
   });

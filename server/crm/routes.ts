@@ -26,7 +26,7 @@ import { createVaultRoutes } from './vault/vault.ts';
 export { createExtensionSocket, extensionSocketPath } from './chats/extension-socket.ts';
 export { createExtensionTabs } from './chats/extension-socket-tabs.ts';
 export { createEventIntake } from './sales/events.ts';
-export { reportOf } from './sales/stored-report.ts';
+export { createStoredReports } from './sales/stored-report.ts';
 
 /** All work that books money. */
 export const bookings = [eventBooking, tipsBooking, ...incomeBookings] as Booking[];

@@ -12,6 +12,13 @@ export interface Booking<Input extends object = object, Result = unknown> {
   replaces?(input: Input, earlier: Input): boolean;
 }
 
+/** What may have been reported for money that is in the books already. */
+export interface StoredReports {
+  event(id: number): { booking: Booking; input: object };
+  /** Days of one creator's income, by the ids of their rows. */
+  days(ids: readonly number[]): { booking: Booking; input: object };
+}
+
 /** Does it now, all of the work or nothing. */
 export type Book = <Input extends object, Result>(
   booking: Booking<Input, Result>,

@@ -120,7 +120,7 @@ const snapshotBooking = {
 const rowsOf = ({ rows }: JsonObject) => (Array.isArray(rows) ? rows.filter(isRecord) : []);
 const isLiveBatch = ({ source }: JsonObject) => liveSources.batch.includes(toText(source) || 'fansly-api');
 
-const batchBooking = {
+export const batchBooking = {
   name: 'income of many days',
   work(db: Writer, creatorId: number, { body, millis }: IncomeReport) {
     const clock = stoppedAt(millis);

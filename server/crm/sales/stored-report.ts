@@ -1,11 +1,23 @@
 import { recordOf, safeJson } from '../../base/values.ts';
-import type { Booking } from '../../store/booking.ts';
+import type { StoredReports } from '../../store/booking.ts';
 import type { Reader } from '../../store/database.ts';
-import type { EventRow, FanRow } from '../../store/rows.ts';
+import type { DailyStatRow, EventRow, FanRow } from '../../store/rows.ts';
+import { batchBooking } from '../revenue/revenue-routes.ts';
 import { eventBooking } from './events.ts';
 
-/** What a stored event may have been reported with. */
-export function reportOf(db: Reader, eventId: number): { booking: Booking; input: object } {
+export const createStoredReports = (db: Reader): StoredReports => ({
+  event: (id) => reportOf(db, id),
+  days(ids) {
+    const rows = db.all<DailyStatRow>(
+      'SELECT * FROM daily_stats WHERE id IN (SELECT value FROM json_each(?)) ORDER BY id',
+      [JSON.stringify(ids)],
+    );
+    const body = { source: 'stored', rows: rows.map((totals) => ({ ...totals, totals })) };
+    return { booking: batchBooking, input: { body, millis: Date.parse(rows[0]!.day) } };
+  },
+});
+
+function reportOf(db: Reader, eventId: number): ReturnType<StoredReports['event']> {
   const event = db.get<EventRow & { agency_id: number; raw_payload: string; fansly_media_id: string }>(
     `SELECT e.*, agency_id, raw_payload, fansly_media_id
      FROM events e JOIN creators c ON c.id = e.creator_id
