@@ -1,5 +1,5 @@
 import { Button, Checkbox, NativeSelect, TextInput } from '@mantine/core';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { messageOf } from '../../shell/data/service.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
@@ -112,6 +112,8 @@ function Assignments({ chosen, onChange }: { chosen: number[]; onChange: (ids: n
   const { workspace } = useAppWindow();
   const { t } = useTexts();
   const employees = useStore(workspace.employees.state, ({ value }) => value);
+  // Somebody may have taken up an invitation since.
+  useEffect(() => void workspace.refreshEmployees().catch(() => undefined), [workspace]);
   const members = employees.filter(({ kind, role }) => kind !== 'invitation' && role !== 'owner');
   const toggle = (id: number) =>
     onChange(chosen.includes(id) ? chosen.filter((other) => other !== id) : [...chosen, id]);
