@@ -139,7 +139,7 @@ export function createInvitationRoutes(deps: {
   async function accept(request: Request, response: Response): Promise<void> {
     const body = readBody(request);
     const password = toText(body.password);
-    if (isUpToCloud(request, body)) {
+    if (isUpToCloud(body)) {
       answerTakenUp(request, response, readEmail(body));
       return;
     }
@@ -174,12 +174,16 @@ export function createInvitationRoutes(deps: {
   }
 
   /** A link holds on the machine that sent it. On others, and where sessions are the cloud's, the sign-in is what counts. */
-  function isUpToCloud({ auth }: Request, body: Body): boolean {
+  function isUpToCloud(body: Body): boolean {
     const token = toText(body.token).trim();
     if (!token || !readEmail(body).includes('@')) return false;
     if (deps.settings.cloudOnlyDesktop) return true;
-    const isKnown = db.get('SELECT 1 FROM employee_invitations WHERE token_hash = ?', [hashToken(token)]);
-    return !isKnown && auth !== null && sessions.isFromCloud(auth.sessionId);
+    // Those that came with the workspace were mailed elsewhere.
+    const isFromHere = db.get(
+      `SELECT 1 FROM employee_invitations WHERE token_hash = ? OR LOWER(email) = ? AND email_delivery_status <> 'pending'`,
+      [hashToken(token), readEmail(body)],
+    );
+    return deps.cloudAccount.isConfigured && !isFromHere;
   }
 
   /** The sign-in has taken the invitation up already, if there was one. */

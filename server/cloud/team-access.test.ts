@@ -229,3 +229,95 @@ test('agencies stay apart, and the link leads to the sign-in', async () => {
   expect(await handles(atZoes)).toHaveLength(3);
   await vi.waitFor(() => expect(cloud.workspace('south').state?.creatorAccess ?? []).toEqual([]));
 });
+
+test('with the workspace in a file, a link from another machine leads to the sign-in too', async () => {
+  const [ada] = machines as [Machine];
+  await invite(ada, eve, creatorIds.slice(0, 1));
+  await save(ada);
+  const service = await startTestService({ env: cloud.env, http: fetch });
+  const atEves: Machine = { email: eve, clock: service.clock, service, window: service.stranger };
+  machines.push(atEves);
+  const accept = () =>
+    atEves.window.post('/api/invitations/accept', { token: 'f'.repeat(64), email: eve, password });
+  expect(await accept()).toMatchObject({
+    status: 409,
+    body: { code: 'existing_account_login_required' },
+  });
+  await signIn(atEves);
+  expect(await accept()).toMatchObject({ status: 200, body: { agency: { role: 'manager' } } });
+  expect(await handles(atEves)).toEqual(['one']);
+});
+
+test('who was an owner for a while works with the same creators as before', async () => {
+  const [ada] = machines as [Machine];
+  const { agency } = cloud.account({ email: eve, agency: 'North', role: 'manager' });
+  await invite(ada, eve, creatorIds.slice(0, 1));
+  await save(ada);
+  const atEves = await sitDown(eve);
+  await share();
+  agency.role = 'owner';
+  const promoted = await restart(atEves);
+  expect(await handles(promoted)).toHaveLength(3);
+  agency.role = 'manager';
+  await share();
+  expect(await handles(promoted)).toEqual(['one']);
+});
+
+/** Two owners look after one person each, while everybody works and saves. */
+async function changeTeams(random: (below: number) => number): Promise<Record<string, string[]>[]> {
+  await save(machines[0]!);
+  const desks = [machines[0]!, await sitDown(owner), await sitDown(eve), await sitDown(max)];
+  const granted: Record<string, string[]> = { [eve]: [], [max]: [] };
+
+  async function lookAfter(email: string, desk: Machine) {
+    const there = await row(desk, email);
+    const creators: any[] = (await desk.window.get('/api/creators')).body;
+    const creator = creators[random(creators.length)];
+    const without = granted[email]!.filter((name) => name !== creator.display_name);
+    if (!there) {
+      const chosen = creators.filter((one) => one === creator || random(2));
+      const ids = chosen.map(({ id }) => id);
+      expect(await invite(desk, email, ids)).toMatchObject({ status: 201 });
+      granted[email] = chosen.map((one) => one.display_name);
+    } else if (!random(4)) {
+      const path = there.kind === 'invitation' ? 'invitations/' : '';
+      await desk.window.delete(`/api/employees/${path}${there.id}`);
+      granted[email] = [];
+    } else if (there.kind === 'member') {
+      const path = `/api/creators/${creator.id}/assignments`;
+      const others = (await desk.window.get(path)).body.filter(({ id }: any) => id !== there.id);
+      const isIn = random(2);
+      const employeeIds = [...others, ...(isIn ? [there] : [])].map(({ id }) => id);
+      await desk.window.post(path, { employeeIds });
+      granted[email] = isIn ? [...without, creator.display_name] : without;
+    }
+  }
+
+  for (let step = 0; step < 40; step++) {
+    const index = random(desks.length);
+    const desk = desks[index]!;
+    const dice = random(100);
+    if (dice < 10) desks[index] = await restart(desk);
+    else if (dice < 35) await save(desk);
+    else if (dice < 45) {
+      desk.clock.advance(6 * minute);
+      await handles(desk);
+    } else if (index > 1) await desk.window.post('/api/scripts', { title: 'Mine', body: 'Hi' });
+    else if (dice < 60) await addCreator(desk, `new${step}`);
+    else await lookAfter([eve, max][index]!, desk);
+  }
+  await share();
+  return [{ [eve]: await handles(desks[2]!), [max]: await handles(desks[3]!) }, granted];
+}
+
+test.each([2, 8, 9])(
+  'what an owner grants holds, whatever else happens in whatever order (%i)',
+  async (seed) => {
+    let state = seed * 7919;
+    const random = (below: number) => (state = (state * 48_271) % 2_147_483_647) % below;
+    const [seen, granted] = await changeTeams(random);
+    for (const names of Object.values(granted!)) names.sort();
+    expect(seen).toEqual(granted);
+  },
+  60_000,
+);

@@ -26,7 +26,6 @@ const signedInHere = `(SELECT u.email FROM ${people} AND m.status = 'active'
 const withStatus = (...statuses: string[]) =>
   `(SELECT email FROM creator_access WHERE creator_id IN ${ofAgency}
     AND status IN (${statuses.map((status) => `'${status}'`).join()}))`;
-const owners = `(SELECT u.email FROM ${people} AND m.status = 'active' AND m.role = 'owner')`;
 /** Where two changes are equally late, less access holds. */
 const strictness = (status: string) =>
   `CASE ${status} WHEN 'removed' THEN 3 WHEN 'unassigned' THEN 2 WHEN 'assigned' THEN 1 ELSE 0 END`;
@@ -39,13 +38,12 @@ export function createTeamAccess({ db, clock }: { db: Writer; clock: Clock }) {
         `INSERT INTO creator_access (creator_id, email, display_name, status, expires_at)
          SELECT a.creator_id, u.email, u.display_name, 'assigned', NULL FROM ${people}
            JOIN creator_employee_assignments a ON a.user_id = u.id
-         WHERE m.status = 'active' AND m.role <> 'owner' AND a.creator_id IN ${ofAgency}
+         WHERE m.status = 'active' AND a.creator_id IN ${ofAgency}
          UNION ALL
          SELECT DISTINCT id.value, LOWER(i.email), i.display_name, 'invited', i.expires_at
          FROM employee_invitations i, json_each(i.creator_ids) id
          WHERE i.agency_id = @agencyId AND i.status = 'pending' AND id.value IN ${ofAgency} AND NOT EXISTS (
-           SELECT 1 FROM ${people} AND m.status = 'active' AND m.role <> 'owner'
-             JOIN creator_employee_assignments a ON a.user_id = u.id
+           SELECT 1 FROM ${people} AND m.status = 'active' JOIN creator_employee_assignments a ON a.user_id = u.id
            WHERE u.email = LOWER(i.email) AND a.creator_id = id.value)
          ON CONFLICT DO UPDATE SET status = excluded.status, expires_at = excluded.expires_at,
            display_name = COALESCE(excluded.display_name, display_name), version = version + 1
@@ -56,7 +54,7 @@ export function createTeamAccess({ db, clock }: { db: Writer; clock: Clock }) {
         `UPDATE creator_access AS noted SET version = version + 1, expires_at = NULL,
            status = CASE WHEN status = 'assigned' AND email IN (SELECT u.email FROM ${people} AND m.status = 'active')
              THEN 'unassigned' ELSE 'removed' END
-         WHERE creator_id IN ${ofAgency} AND email NOT IN ${owners} AND CASE status
+         WHERE creator_id IN ${ofAgency} AND CASE status
            WHEN 'assigned' THEN NOT EXISTS (
              SELECT 1 FROM ${people} AND m.status = 'active' JOIN creator_employee_assignments a ON a.user_id = u.id
              WHERE u.email = noted.email AND a.creator_id = noted.creator_id)
@@ -110,12 +108,11 @@ export function createTeamAccess({ db, clock }: { db: Writer; clock: Clock }) {
            AND email NOT IN ${members} AND email NOT IN ${signedInHere})`,
       params,
     );
-    const assigned = `SELECT a.creator_id, u.id FROM ${people} AND m.role <> 'owner'
+    const assigned = `SELECT a.creator_id, u.id FROM ${people}
       JOIN creator_access a ON a.email = u.email AND a.status = 'assigned' AND a.creator_id IN ${ofAgency}`;
     db.run(
-      `DELETE FROM creator_employee_assignments WHERE creator_id IN ${ofAgency}
-         AND (creator_id, user_id) NOT IN (${assigned})
-         AND user_id NOT IN (SELECT u.id FROM ${people} AND m.role = 'owner')`,
+      `DELETE FROM creator_employee_assignments
+       WHERE creator_id IN ${ofAgency} AND (creator_id, user_id) NOT IN (${assigned})`,
       { agencyId },
     );
     db.run(`INSERT OR IGNORE INTO creator_employee_assignments (creator_id, user_id) ${assigned}`, {
@@ -125,39 +122,54 @@ export function createTeamAccess({ db, clock }: { db: Writer; clock: Clock }) {
 
   /** An invitation from another machine can be seen and cancelled here. Its link stays where it was made. */
   function followInvitations({ agencyId, now }: { agencyId: number; now: string }): void {
-    const invited = db.all<{ email: string; name: string | null; expiresAt: string; ids: string }>(
-      `SELECT email, MAX(display_name) AS name, MAX(expires_at) AS expiresAt, json_group_array(creator_id) AS ids
-       FROM creator_access WHERE creator_id IN ${ofAgency} AND status = 'invited' GROUP BY email`,
-      { agencyId },
+    const creators = new Set(
+      db
+        .all<{ id: number }>(`SELECT id FROM creators WHERE id IN ${ofAgency}`, { agencyId })
+        .map(({ id }) => id),
+    );
+    const invited = new Map(
+      db
+        .all<{ email: string; name: string | null; expiresAt: string; ids: string }>(
+          `SELECT email, MAX(display_name) AS name, MAX(expires_at) AS expiresAt, json_group_array(creator_id) AS ids
+           FROM creator_access WHERE creator_id IN ${ofAgency} AND status = 'invited' GROUP BY email`,
+          { agencyId },
+        )
+        .map((invitation) => [invitation.email, invitation]),
     );
     const pending = db.all<{ id: number; email: string; expires_at: string; creator_ids: string }>(
       `SELECT id, LOWER(email) AS email, expires_at, creator_ids FROM employee_invitations
        WHERE agency_id = ? AND status = 'pending'`,
       [agencyId],
     );
-    for (const { email, name, expiresAt, ids } of invited) {
-      const here = pending.find((invitation) => invitation.email === email);
-      if (!here) {
-        db.run(
-          `INSERT INTO employee_invitations (agency_id, email, display_name, token_hash, expires_at, creator_ids)
-           VALUES (?, ?, ?, ?, ?, ?)`,
-          [agencyId, email, name, hashToken(randomBytes(32).toString('hex')), expiresAt, ids],
-        );
-      } else if (here.expires_at !== expiresAt || !areSame(here.creator_ids, ids)) {
+    const over: number[] = [];
+    for (const { id, email, expires_at, creator_ids } of pending) {
+      const { expiresAt = expires_at, ids = '[]' } = invited.get(email) ?? {};
+      invited.delete(email);
+      // Creators who were added here are put back on top of another device's copy, which knows nothing of them.
+      const added = safeJsonArray(creator_ids).filter((creator) => !creators.has(Number(creator)));
+      const all = [...safeJsonArray(ids), ...added];
+      if (!all.length) over.push(id);
+      else {
         db.run('UPDATE employee_invitations SET expires_at = ?, creator_ids = ? WHERE id = ?', [
           expiresAt,
-          ids,
-          here.id,
+          JSON.stringify(all),
+          id,
         ]);
       }
     }
-    const over = pending.filter(({ email }) => !invited.some((invitation) => invitation.email === email));
+    for (const { email, name, expiresAt, ids } of invited.values()) {
+      db.run(
+        `INSERT INTO employee_invitations (agency_id, email, display_name, token_hash, expires_at, creator_ids)
+         VALUES (?, ?, ?, ?, ?, ?)`,
+        [agencyId, email, name, hashToken(randomBytes(32).toString('hex')), expiresAt, ids],
+      );
+    }
     db.run(
       `UPDATE employee_invitations SET
          status = CASE WHEN LOWER(email) IN ${withStatus('assigned', 'unassigned')} THEN 'accepted' ELSE 'cancelled' END,
          accepted_at = CASE WHEN LOWER(email) IN ${withStatus('assigned', 'unassigned')} THEN @now END
        WHERE id IN (SELECT value FROM json_each(@over))`,
-      { agencyId, now, over: JSON.stringify(over.map(({ id }) => id)) },
+      { agencyId, now, over: JSON.stringify(over) },
     );
   }
 
@@ -181,9 +193,4 @@ export function createTeamAccess({ db, clock }: { db: Writer; clock: Clock }) {
       return changes > 0;
     },
   };
-}
-
-function areSame(one: string, other: string): boolean {
-  const [ids, others] = [one, other].map((text) => new Set(safeJsonArray(text).map(Number)));
-  return ids!.size === others!.size && [...ids!].every((id) => others!.has(id));
 }
