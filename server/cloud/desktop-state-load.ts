@@ -92,7 +92,8 @@ async function hydrate(
         });
       },
     });
-    return isAhead;
+    // Creators who were added here are back by now, with whoever is to work with them.
+    return access?.update(agencyId) || isAhead;
   } finally {
     staging.close();
   }

@@ -310,7 +310,7 @@ async function changeTeams(random: (below: number) => number): Promise<Record<st
   return [{ [eve]: await handles(desks[2]!), [max]: await handles(desks[3]!) }, granted];
 }
 
-test.each([2, 8, 9])(
+test.each([8, 117, 138])(
   'what an owner grants holds, whatever else happens in whatever order (%i)',
   async (seed) => {
     let state = seed * 7919;

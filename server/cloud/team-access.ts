@@ -73,10 +73,12 @@ export function createTeamAccess({ db, clock }: { db: Writer; clock: Clock }) {
   function follow(agencyId: number): boolean {
     const params = { agencyId, now: clock.now() };
     return db.transaction(() => {
+      // Nobody is both a member and invited: removing the member would leave the invitation.
       const takenUp = db.run(
         `UPDATE creator_access SET status = 'assigned', expires_at = NULL, version = version + 1,
            display_name = (SELECT display_name FROM users u WHERE u.email = creator_access.email)
-         WHERE creator_id IN ${ofAgency} AND status = 'invited' AND expires_at > @now AND email IN ${signedInHere}`,
+         WHERE creator_id IN ${ofAgency} AND status = 'invited' AND expires_at > @now
+           AND (email IN ${signedInHere} OR email IN ${withStatus('assigned', 'unassigned')})`,
         params,
       ).changes;
       followMembers(params);
@@ -176,6 +178,11 @@ export function createTeamAccess({ db, clock }: { db: Writer; clock: Clock }) {
   return {
     note,
     follow,
+    /** Both, for rows that stay. Answers whether others have to hear of it. */
+    update(agencyId: number): boolean {
+      note(agencyId);
+      return follow(agencyId);
+    },
     /**
      * Adds to the record in another schema, which is about to take the place of this one, what is later here. Answers
      * whether there was anything.

@@ -51,11 +51,7 @@ export function createWorkspaceLoads(deps: {
     for (let round = 0; round < loadRounds; round++) {
       // The rows that are about to go have to be in the cloud first, this agency's and any other's.
       await saveChanges(agencyId, token);
-      if (!(await replaceRows(agencyId, token))) continue;
-      // Where the rows were here already, somebody else has signed in to them.
-      deps.teamAccess.note(agencyId);
-      if (deps.teamAccess.follow(agencyId)) saves.queueDesktopStateSync(agencyId, { immediate: true });
-      return;
+      if (await replaceRows(agencyId, token)) return;
     }
     throw new Error(stillChanging);
   }
@@ -71,6 +67,8 @@ export function createWorkspaceLoads(deps: {
         // A durable database keeps its rows; the next save brings them to the cloud.
         ties.bind(agencyId, token, revision);
         if (!isHere) ownChanges.unfollow(agencyId);
+        // Somebody else may have signed in to them.
+        deps.teamAccess.update(agencyId);
         saves.queueDesktopStateSync(agencyId, { immediate: true });
         return true;
       }
