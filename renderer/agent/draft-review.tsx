@@ -111,6 +111,7 @@ function DraftCard({ desk, draft, fanId }: { desk: Desk; draft: AgentDraft; fanI
   const { busy, draftEdits } = useStore(desk.state);
   const body = draftEdits[draft.id] ?? draft.body;
   const isSendable = draft.action === 'reply' || draft.action === 'offer';
+  const reason = <span>{say(draft.reason, holdReasonsInSwedish(draft.reason))}</span>;
   return (
     <div className={styles.card}>
       <div className={styles.about}>
@@ -120,6 +121,13 @@ function DraftCard({ desk, draft, fanId }: { desk: Desk; draft: AgentDraft; fanI
           {draft.language || '—'}
         </span>
       </div>
+      {/* Before the buttons: whoever is in a hurry reads no further than those. */}
+      {draft.requiresHumanReview && (
+        <p className={styles.reason} data-tone="warn">
+          <IconAlertTriangle size={15} aria-label={say('Needs review', 'Kräver granskning')} />
+          {reason}
+        </p>
+      )}
       <Textarea
         aria-label={say('Reply', 'Svar')}
         autosize={false}
@@ -158,12 +166,13 @@ function DraftCard({ desk, draft, fanId }: { desk: Desk; draft: AgentDraft; fanI
           {say('Open Fansly', 'Öppna Fansly')}
         </Button>
       </div>
-      {(draft.reason || draft.requiresHumanReview) && (
+      {!draft.requiresHumanReview && draft.reason && <p className={styles.reason}>{reason}</p>}
+      {!isSendable && (
         <p className={styles.reason}>
-          {draft.requiresHumanReview && (
-            <IconAlertTriangle size={15} aria-label={say('Needs review', 'Kräver granskning')} />
+          {say(
+            'Ondi won’t send this one. If it needs an answer, write it in Fansly.',
+            'Ondi skickar inte det här. Behövs ett svar, skriv det i Fansly.',
           )}
-          <span>{say(draft.reason, holdReasonsInSwedish(draft.reason))}</span>
         </p>
       )}
       {draft.deliveryError && (

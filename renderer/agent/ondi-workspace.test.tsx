@@ -61,6 +61,7 @@ test('what a person has to answer can’t be approved, and a minor’s chat has 
   await screen.findByText('ONDI · REVIEW');
   screen.getByText('123 USD lifetime value');
   expect(screen.queryByText('Approve & send')).toBeNull();
+  expect(screen.getByText(/write it in Fansly/)).toBeTruthy();
   cleanup();
 
   const { requests } = await open([item({ priorityReason: 'age_risk' }, { action: 'escalate' })]);
