@@ -1,6 +1,7 @@
 /**
  * When creators are synced: in rounds, or one on request, and always one after the other. What a person asks for goes
- * first: it waits for the creator at work and no other, and the round in the background goes on after it.
+ * first, then a creator whose sign-in is to be tried again: they wait for the creator at work and no other, and the
+ * round in the background goes on after them.
  */
 import type { Clock, Timer } from '../../shared/clock.ts';
 import type { CreatorSyncResult, SyncRound, SyncStatus } from '../../shared/desktop-bridge.ts';
@@ -13,6 +14,8 @@ const LEAST_INTERVAL_MS = 60_000;
 const BUSY_DELAY_MS = 15_000;
 /** The reason of a sync that a person has asked for. */
 const PERSONAL = 'manual';
+/** The most urgent first. */
+const [ASKED_FOR, SINGLE, EVERYBODY] = [0, 1, 2];
 
 export interface Rounds {
   /** Reads the creators from the service. Where that fails, the earlier ones stay. */
@@ -35,17 +38,20 @@ interface RoundOptions {
   log: (message: string) => void;
 }
 
+interface Request {
+  reason: string;
+  urgency: number;
+  startedAt: string;
+}
+
 export function createRounds(options: RoundOptions): Rounds {
   const { creators, onCreatorResult, intervalMs, pause, clock, log } = options;
   const lastResults = new Map<number, CreatorSyncResult>();
   let [isRunning, isStopped] = [false, false];
-  /** At most one sync of each kind. The promises never fail. */
-  const underWay: Record<'personal' | 'background', Promise<unknown> | null> = {
-    personal: null,
-    background: null,
-  };
-  /** The last turn that the background has begun. */
-  let turn: Promise<CreatorSyncResult> | null = null;
+  /** At most one sync of each urgency. The promises never fail. */
+  const underWay: (Promise<void> | undefined)[] = [];
+  /** The creator at work. */
+  let turn: Promise<CreatorSyncResult> | undefined;
   let timer: Timer | null = null;
   let lastRun: SyncRound | null = null;
 
@@ -75,30 +81,30 @@ export function createRounds(options: RoundOptions): Rounds {
   }
 
   /** Null when the work has ended before her turn came. */
-  async function takeTurn(creator: SyncCreatorEntry, reason: string, roundStartedAt: string) {
-    if (reason === PERSONAL) await turn;
-    else while (underWay.personal) await underWay.personal;
+  async function takeTurn(creator: SyncCreatorEntry, { reason, urgency, startedAt }: Request) {
+    for (let first; (first = turn ?? underWay.slice(0, urgency).find(Boolean));) await first;
     if (isStopped) return null;
-    if (reason === PERSONAL) return syncCreator(creator, reason);
-    // What a person's sync has brought since the round began isn't fetched again.
+    // What another sync has brought since the round began isn't fetched again.
     const last = lastResults.get(creator.id);
-    if (last?.ok && last.startedAt > roundStartedAt) return last;
-    return (turn = syncCreator(creator, reason));
+    if (urgency === EVERYBODY && last?.ok && last.startedAt > startedAt) return last;
+    turn = syncCreator(creator, reason).finally(() => (turn = undefined));
+    return turn;
   }
 
   /** `work` syncs whom it wants, or answers null for a creator that isn't there. */
   async function run(
     reason: string,
-    work: (results: CreatorSyncResult[], startedAt: string) => Promise<unknown>,
+    ofBackground: number,
+    work: (results: CreatorSyncResult[], request: Request) => Promise<unknown>,
   ): Promise<SyncRound> {
-    const kind = reason === PERSONAL ? 'personal' : 'background';
-    if (underWay.personal || underWay[kind]) return { ok: false, busy: true, reason, results: [] };
+    const urgency = reason === PERSONAL ? ASKED_FOR : ofBackground;
+    if (underWay[ASKED_FOR] ?? underWay[urgency]) return { ok: false, busy: true, reason, results: [] };
     let end = () => {};
-    underWay[kind] = new Promise<void>((resolve) => (end = resolve));
+    underWay[urgency] = new Promise<void>((resolve) => (end = resolve));
     try {
       const startedAt = clock.now();
       const results: CreatorSyncResult[] = [];
-      if ((await work(results, startedAt)) === null) {
+      if ((await work(results, { reason, urgency, startedAt })) === null) {
         return { ok: false, busy: false, reason: 'creator_not_found', results };
       }
       const ok = results.every((result) => result.ok);
@@ -106,16 +112,16 @@ export function createRounds(options: RoundOptions): Rounds {
       lastRun = round;
       return round;
     } finally {
-      underWay[kind] = null;
+      underWay[urgency] = undefined;
       end();
     }
   }
 
   const syncAllCreators: Rounds['syncAllCreators'] = ({ reason = 'background' } = {}) =>
-    run(reason, async (results, startedAt) => {
+    run(reason, EVERYBODY, async (results, request) => {
       for (const creator of await refreshCreators()) {
         const wasSignedOut = isKnownSignedOut(creator);
-        const result = await takeTurn(creator, reason, startedAt);
+        const result = await takeTurn(creator, request);
         if (!result) break;
         results.push(result);
         // One look at a sign-in page is no load that has to be spread.
@@ -124,11 +130,11 @@ export function createRounds(options: RoundOptions): Rounds {
     });
 
   const syncCreatorById: Rounds['syncCreatorById'] = (creatorId, { reason = PERSONAL } = {}) =>
-    run(reason, async (results, startedAt) => {
+    run(reason, SINGLE, async (results, request) => {
       await refreshCreators();
       const creator = creators.getCreatorById(creatorId);
       if (!creator) return null;
-      const result = await takeTurn(creator, reason, startedAt);
+      const result = await takeTurn(creator, request);
       return result ? results.push(result) : 0;
     });
 
@@ -149,7 +155,7 @@ export function createRounds(options: RoundOptions): Rounds {
     syncCreatorById,
     getStatus: () => ({
       running: isRunning,
-      syncing: Boolean(underWay.personal ?? underWay.background),
+      syncing: underWay.some(Boolean),
       lastRun,
       creators: [...lastResults.values()],
     }),

@@ -478,13 +478,8 @@ describe('a round', () => {
     const begun = () => log.mock.calls.filter(([message]) => /^Sync started/.test(message as string)).length;
     engine.start();
     await clock.pass(2_000);
-    const recovery = { reason: 'session-recovery' };
-    expect(await engine.syncCreatorById(1, recovery)).toEqual({
-      ok: false,
-      busy: true,
-      ...recovery,
-      results: [],
-    });
+    const reason = 'requested';
+    expect(await engine.syncAllCreators({ reason })).toEqual({ ok: false, busy: true, reason, results: [] });
     await clock.pass(298_000);
     expect(begun()).toBe(1);
     await clock.pass(2_000);
@@ -505,17 +500,19 @@ describe('a person’s sync', () => {
   const begun = (log: { mock: { calls: unknown[][] } }) =>
     log.mock.calls.flatMap(([message]) => /^Sync started creator (.*)/.exec(String(message))?.[1] ?? []);
 
-  test('goes between two creators of a round, which then goes on with the others', async () => {
+  test('goes between two creators of a round, and so does one whose sign-in is tried again', async () => {
     const { engine, clock, log, open } = await setUp({ creators: 4, text: () => 'Total $5.00' });
     const round = engine.syncAllCreators();
     await clock.pass(1_000);
+    const recovery = engine.syncCreatorById(4, { reason: 'session-recovery' });
     const mine = engine.syncCreatorById(3);
     await clock.pass(0);
-    expect(await engine.syncCreatorById(4)).toMatchObject({ busy: true });
+    expect(await engine.syncCreatorById(2)).toMatchObject({ busy: true });
     await clock.pass(120_000);
+    expect(await recovery).toMatchObject({ ok: true, results: [{ creatorId: 4 }] });
     expect(await mine).toMatchObject({ ok: true, busy: false, results: [{ creatorId: 3 }] });
     expect((await round).results?.map(({ creatorId }) => creatorId)).toEqual([1, 2, 3, 4]);
-    expect(begun(log)).toEqual(['1 (background)', '3 (manual)', '2 (background)', '4 (background)']);
+    expect(begun(log)).toEqual(['1 (background)', '3 (manual)', '4 (session-recovery)', '2 (background)']);
     expect(Math.max(...open)).toBe(1);
   });
 

@@ -5,6 +5,7 @@ import type { AgentSettings } from '../../shared/agent.ts';
 import { useTexts } from '../shell/texts/texts.tsx';
 import { IconWaveSine } from '../shell/ui/icons.ts';
 import { WorkButton } from '../shell/ui/work-button.tsx';
+import { useHasCloud } from '../shell/window-context.tsx';
 import type { Desk } from './desk/desk.ts';
 import { settingsOf, voiceOf } from './desk/state.ts';
 import styles from './playbook.module.css';
@@ -16,6 +17,7 @@ export const linesOf = (text: string): string[] => text.split(/\r?\n/);
 /** The rules that the agent keeps to for this creator. */
 export function Playbook({ desk }: { desk: Desk }) {
   const { say } = useTexts();
+  const hasCloud = useHasCloud();
   const state = useStore(desk.state);
   const [isVoiceOpen, setVoiceOpen] = useState(false);
   const settings = settingsOf(state);
@@ -34,7 +36,11 @@ export function Playbook({ desk }: { desk: Desk }) {
     <section className={styles.playbook} aria-busy={!state.isLoaded}>
       <header>
         <h2>{say('Ondi playbook', 'Ondis spelregler')}</h2>
-        <p>{say('Per creator · cloud saved', 'Per modell · sparas i molnet')}</p>
+        <p>
+          {hasCloud
+            ? say('Per creator · cloud saved', 'Per modell · sparas i molnet')
+            : say('Per creator', 'Per modell')}
+        </p>
       </header>
       <Readiness state={state} />
       <PpvOrder desk={desk} isBusy={isBusy} />

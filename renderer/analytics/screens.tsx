@@ -1,5 +1,6 @@
 import { lazy } from 'react';
 import { useStore } from 'zustand';
+import { hasCloud } from '../shell/live/cloud-watch.ts';
 import { lazyScreen, type CreateScreenGroup } from '../shell/screen-group.ts';
 import { createDailyBrief, type DailyBrief } from './brief/daily-brief.ts';
 import { createDashboardData } from './data/dashboard-data.ts';
@@ -12,7 +13,9 @@ export const analyticsScreens: CreateScreenGroup = (app) => {
   const data = createDashboardData(app.service, app.cache);
   const live = createLiveDashboard(app, data);
   const brief = createDailyBrief(app);
-  const scan = createPurchaseScan(app.environment.bridge, app.texts);
+  const scan = createPurchaseScan(app.environment.bridge, app.texts, () =>
+    hasCloud(app.cloud.state.getState().health),
+  );
   const reports = createReportData(app.service, data);
   const props = { data, pulse: live.pulse };
   return {

@@ -5,7 +5,7 @@ import type { Environment } from './environment.ts';
 import { createPurchaseChime } from './live/chime.ts';
 import { createNotices, type Notices } from './live/notices.ts';
 import { joinRealtime, type RealtimeHandlers } from './live/realtime.ts';
-import { type ApartWatch, watchForApartWorkspace } from './live/apart-watch.ts';
+import { type CloudWatch, watchCloud } from './live/cloud-watch.ts';
 import { keepAskingService, watchForServiceEnd } from './live/service-watch.ts';
 import {
   createDiagnosticsReporter,
@@ -39,7 +39,7 @@ export interface AppWindow {
   sync: CreatorSync;
   notices: Notices;
   serviceEnd: ReturnType<typeof watchForServiceEnd>;
-  apart: ApartWatch;
+  cloud: CloudWatch;
   report: ReportDiagnostics;
   /** Finishes a sign-in, a registration or an accepted invitation: the page starts anew, signed in. */
   completeSignIn(payload: AuthPayload): void;
@@ -93,7 +93,7 @@ export function createAppWindow(environment: Environment, theme: Theme): AppWind
     workspace,
     report,
     serviceEnd: watchForServiceEnd(service),
-    apart: watchForApartWorkspace(service, clock),
+    cloud: watchCloud(service, clock),
     sync: createCreatorSync(bridge, clock, workspace),
     notices: createNotices(
       bridge,
@@ -130,7 +130,7 @@ export function startAppWindow(app: AppWindow, groups: readonly ScreenGroup[], w
     if (owner) void workspace.loadEmployees();
     bridge.notifyAuthenticated?.();
     const stopFollowing = sync.follow();
-    const stopWatching = app.apart.follow();
+    const stopWatching = app.cloud.follow();
     // The service admits only owners to the channel.
     const leaveRealtime = owner
       ? joinRealtime([ownRealtime(app), ...groups.map(({ realtime = {} }) => realtime)])

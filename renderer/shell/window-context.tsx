@@ -1,6 +1,7 @@
 import { createContext, useContext, useMemo } from 'react';
 import { useStore } from 'zustand';
 import type { AppWindow } from './app-window.ts';
+import { hasCloud } from './live/cloud-watch.ts';
 import { creatorSets } from './state/creator-sets.ts';
 
 const WindowContext = createContext<AppWindow | null>(null);
@@ -14,6 +15,8 @@ export function useAppWindow(): AppWindow {
 }
 
 export const useAuth = () => useStore(useAppWindow().session.state, ({ auth }) => auth);
+
+export const useHasCloud = () => useStore(useAppWindow().cloud.state, ({ health }) => hasCloud(health));
 
 export const usePreferences = () => useStore(useAppWindow().preferences.state);
 

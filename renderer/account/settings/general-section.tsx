@@ -1,19 +1,22 @@
 import { Button } from '@mantine/core';
 import type { CloudHealth } from '../../../shared/accounts.ts';
+import { useStore } from 'zustand';
+import { hasCloud } from '../../shell/live/cloud-watch.ts';
 import { localTime } from '../../shell/format.ts';
 import { useTexts, type Texts } from '../../shell/texts/texts.tsx';
 import { LanguageToggle, ThemeToggle } from '../../shell/ui/choices.tsx';
+import { useAppWindow } from '../../shell/window-context.tsx';
 import { Row, Rows, Section } from './section.tsx';
 import type { useAlertHealth } from './use-settings-health.ts';
 
 interface GeneralSectionProps {
-  cloud: CloudHealth | null;
   alerts: ReturnType<typeof useAlertHealth>;
 }
 
-export function GeneralSection({ cloud, alerts }: GeneralSectionProps) {
+export function GeneralSection({ alerts }: GeneralSectionProps) {
   const texts = useTexts();
   const { t, say } = texts;
+  const cloud = useStore(useAppWindow().cloud.state, ({ health }) => health);
   return (
     <Section title={t('generalSettingsTitle')} text={t('generalSettingsBody')}>
       <Rows>
@@ -43,14 +46,29 @@ export function GeneralSection({ cloud, alerts }: GeneralSectionProps) {
             'Åtkomst kontrolleras mot ditt aktiva workspace och din roll på varje skyddat API-anrop.',
           )}
         />
-        <Row label={t('cloudSyncStatus')} {...cloudRow(cloud, texts)} />
+        {cloud && !hasCloud(cloud) ? (
+          <Row
+            label={say('Your data', 'Dina data')}
+            value={say('Saved on this computer', 'Sparas på den här datorn')}
+            text={say('What you record in Dovra is kept here.', 'Det som du registrerar i Dovra finns här.')}
+          />
+        ) : (
+          <Row label={t('cloudSyncStatus')} {...cloudRow(cloud, texts)} />
+        )}
         <Row
           label={say('Secure Fansly session', 'Säker Fansly-session')}
           value={say('Device protected', 'Enhetsskyddad')}
-          text={say(
-            'Only the Fansly sign-in session stays securely on this device so you remain signed in. CRM data stays in the cloud.',
-            'Endast Fanslys inloggningssession ligger säkert på enheten så att du förblir inloggad. CRM-data sparas i molnet.',
-          )}
+          text={
+            hasCloud(cloud)
+              ? say(
+                  'Only the Fansly sign-in session stays securely on this device so you remain signed in. CRM data stays in the cloud.',
+                  'Endast Fanslys inloggningssession ligger säkert på enheten så att du förblir inloggad. CRM-data sparas i molnet.',
+                )
+              : say(
+                  'The Fansly sign-in session stays securely on this device so you remain signed in.',
+                  'Fanslys inloggningssession ligger säkert på enheten så att du förblir inloggad.',
+                )
+          }
         />
         <Row label={say('Live purchase alerts', 'Live köpnotiser')} {...alertRow(alerts.health, texts)}>
           <Button size="xs" variant="default" onClick={() => alerts.test()}>

@@ -12,7 +12,7 @@ import { SecuritySection } from './security-section.tsx';
 import styles from './settings-workspace.module.css';
 import { useOutcome } from './use-outcome.ts';
 import { useProfile } from './use-profile.ts';
-import { useAlertHealth, useCloudHealth } from './use-settings-health.ts';
+import { useAlertHealth } from './use-settings-health.ts';
 
 export type SettingsTab = 'general' | 'features' | 'agency' | 'account' | 'security' | 'about';
 
@@ -23,12 +23,11 @@ export default function SettingsWorkspace({ initialTab = 'general' }: { initialT
   const [current, setCurrent] = useState(initialTab);
   const outcome = useOutcome();
   const profile = useProfile(outcome);
-  const cloud = useCloudHealth();
   const alerts = useAlertHealth();
   const owner = isOwner(agency);
 
   const sections = [
-    { id: 'general', label: t('general'), body: <GeneralSection cloud={cloud} alerts={alerts} /> },
+    { id: 'general', label: t('general'), body: <GeneralSection alerts={alerts} /> },
     { id: 'features', label: say('Control center', 'Kontrollcenter'), body: <FeaturesSection /> },
     {
       id: 'agency',

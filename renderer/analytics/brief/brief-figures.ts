@@ -37,9 +37,21 @@ export const againstAverage = ({ totals, rolling7 }: YesterdayReport): number | 
 
 const stockholmDay = new Intl.DateTimeFormat('sv-SE', { timeZone: 'Europe/Stockholm' });
 
-/** Whose figures were read from Fansly after the report's day had ended. The others may have earned more. */
-export const syncedSince = (
+/**
+ * How far the day has come from Fansly: whose figures were read after it had ended, and who can't be read before they
+ * are signed in again. The others may have earned more.
+ */
+export function progressOf(
   { reportDay }: Pick<YesterdayReport, 'reportDay'>,
-  creators: readonly Pick<CreatorWithStats, 'last_sync_at'>[],
-) =>
-  creators.filter(({ last_sync_at }) => stockholmDay.format(Date.parse(last_sync_at ?? '') || 0) > reportDay);
+  creators: readonly Pick<CreatorWithStats, 'id' | 'last_sync_at'>[],
+  signedOut: readonly number[],
+) {
+  const missing = creators.filter(
+    ({ last_sync_at }) => stockholmDay.format(Date.parse(last_sync_at ?? '') || 0) <= reportDay,
+  );
+  return {
+    all: creators.length,
+    synced: creators.length - missing.length,
+    signedOut: missing.filter(({ id }) => signedOut.includes(id)).length,
+  };
+}

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { settled } from '../../../server/testing/fake-clock.ts';
 import { fakeEnvironment } from '../../testing/fake-environment.ts';
 import { createAppWindow } from '../../shell/app-window.ts';
-import { syncedSince } from './brief-figures.ts';
+import { progressOf } from './brief-figures.ts';
 import { createDailyBrief } from './daily-brief.ts';
 
 test('the brief follows the sync while it shows, and stays closed afterwards', async () => {
@@ -37,8 +37,9 @@ test('the brief follows the sync while it shows, and stays closed afterwards', a
   stop();
 });
 
-test('figures are complete once they were read after the end of the day in Stockholm', () => {
+test('figures are complete once they were read after the end of the day in Stockholm, and tell who is signed out', () => {
   const times = [null, '2026-03-01T22:59:59.000Z', '2026-03-01T23:00:00.000Z', '2026-03-02T09:00:00.000Z'];
-  const creators = times.map((last_sync_at) => ({ last_sync_at }));
-  expect(syncedSince({ reportDay: '2026-03-01' }, creators)).toEqual(creators.slice(2));
+  const creators = times.map((last_sync_at, id) => ({ id, last_sync_at }));
+  const progress = progressOf({ reportDay: '2026-03-01' }, creators, [1, 3]);
+  expect(progress).toEqual({ all: 4, synced: 2, signedOut: 1 });
 });

@@ -1,11 +1,12 @@
 import type { ReactNode } from 'react';
+import { useStore } from 'zustand';
 import type { Earner, YesterdayReport } from '../../../shared/dashboard.ts';
 import { formatCents } from '../../shell/format.ts';
 import { useTexts, type Texts } from '../../shell/texts/texts.tsx';
 import { changeText, groupedNumber } from '../figures.ts';
 import { Portrait } from '../../shell/ui/portrait.tsx';
-import { useCreators } from '../../shell/window-context.tsx';
-import { againstAverage, revenueMix, syncedSince } from './brief-figures.ts';
+import { useAppWindow, useCreators } from '../../shell/window-context.tsx';
+import { againstAverage, revenueMix, progressOf } from './brief-figures.ts';
 import styles from './yesterday-report.module.css';
 
 type Section = { report: YesterdayReport };
@@ -13,10 +14,19 @@ type Section = { report: YesterdayReport };
 /** How far the day's figures have come from Fansly; empty when they are complete. */
 function useProgress(report: YesterdayReport): string {
   const { say } = useTexts();
-  const { working } = useCreators();
-  const [synced, all] = [syncedSince(report, working).length, working.length];
+  // Nobody reads the income of creators who are hidden.
+  const { visible } = useCreators();
+  const sessions = useStore(useAppWindow().notices.state, (notices) => notices.sessions);
+  const signedOutIds = sessions.map(({ creatorId }) => creatorId);
+  const { all, synced, signedOut } = progressOf(report, visible, signedOutIds);
   if (synced === all) return '';
-  return say(`${synced} of ${all} creators synced so far`, `${synced} av ${all} modeller synkade hittills`);
+  const isUnderWay = synced + signedOut < all;
+  const parts = [
+    say(`${synced} of ${all} creators synced`, `${synced} av ${all} modeller synkade`),
+    isUnderWay && say(' so far', ' hittills'),
+    signedOut > 0 && say(`, ${signedOut} signed out of Fansly`, `, ${signedOut} utloggade från Fansly`),
+  ];
+  return parts.filter(Boolean).join('');
 }
 
 export function Score({ report }: Section) {

@@ -34,7 +34,11 @@ const groupLimit = 100;
 const unusable = new Set(['stale', 'login_required', 'removed', 'paused']);
 
 /** Recovers purchases from the creators' conversations on Fansly, one creator after another. */
-export function createPurchaseScan(bridge: DesktopBridge, texts: () => Texts): PurchaseScan {
+export function createPurchaseScan(
+  bridge: DesktopBridge,
+  texts: () => Texts,
+  hasCloud: () => boolean,
+): PurchaseScan {
   const state = createStore<ScanStatus>(() => ({ running: false, message: '', error: '' }));
   return {
     state,
@@ -59,7 +63,7 @@ export function createPurchaseScan(bridge: DesktopBridge, texts: () => Texts): P
         if (sums.chats === 0 && sums.failures.length > 0) throw new Error(sums.failures.join(', '));
         state.setState({
           running: false,
-          message: summary(sums, creatorIds.length, older, texts()),
+          message: summary(sums, creatorIds.length, { older, hasCloud: hasCloud() }, texts()),
           error: '',
         });
         await reload();
@@ -123,17 +127,26 @@ function add(sums: Sums, answer: PageOperationResult | null): void {
   sums.hasMore ||= answer.hasMoreGroups === true;
 }
 
-function summary(sums: Sums, creators: number, older: boolean, { say }: Texts): string {
+function summary(
+  sums: Sums,
+  creators: number,
+  { older, hasCloud }: { older: boolean; hasCloud: boolean },
+  { say }: Texts,
+): string {
   const { chats, found, imported, saved, hasMore, unread, refused, failures } = sums;
   const parts = [
     say(`${chats} chats checked`, `${chats} chattar kontrollerade`),
     say(`${imported} new purchases added`, `${imported} nya köp tillagda`),
     say(`${found - imported} already saved`, `${found - imported} redan sparade`),
-    say(
-      `${saved}/${creators} creators confirmed in the cloud database`,
-      `${saved}/${creators} modeller bekräftat sparade i molndatabasen`,
-    ),
   ];
+  if (hasCloud) {
+    parts.push(
+      say(
+        `${saved}/${creators} creators confirmed in the cloud database`,
+        `${saved}/${creators} modeller bekräftat sparade i molndatabasen`,
+      ),
+    );
+  }
   if (refused > 0) {
     parts.push(
       say(

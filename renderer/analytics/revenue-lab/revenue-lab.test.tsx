@@ -32,7 +32,11 @@ describe('the purchase scan', () => {
       if (answer instanceof Error) throw answer;
       return answer;
     });
-    const scan = createPurchaseScan({ scanRevenueLab }, () => textsFor('en'));
+    const scan = createPurchaseScan(
+      { scanRevenueLab },
+      () => textsFor('en'),
+      () => true,
+    );
     const reload = vi.fn(async () => {});
     const start = (more: Partial<ScanRequest> = {}) =>
       scan.scanFanslyPurchases({

@@ -6,6 +6,7 @@ import { createAppWindow } from '../app-window.ts';
 import { createService } from '../data/service.ts';
 import { syncStateOf } from '../state/creator-sync.ts';
 import { createNavigation } from '../state/navigation.ts';
+import { apartOf, hasCloud } from './cloud-watch.ts';
 import { createNotices, withSession } from './notices.ts';
 import { keepAskingService } from './service-watch.ts';
 import { createDiagnosticsReporter, watchForFaults } from './telemetry.ts';
@@ -181,10 +182,11 @@ test('work that stays apart from the cloud is known until it has come together',
   const world = fakeEnvironment({
     routes: { [route]: { body: { code: 'cloud_workspace_in_the_way', workspace: 'Olas' } } },
   });
-  const { apart } = createAppWindow(world, 'dark');
-  const stop = apart.follow();
+  const { cloud } = createAppWindow(world, 'dark');
+  const stop = cloud.follow();
   await settled();
-  expect(apart.state.getState()).toEqual({ apart: { inTheWay: 'Olas' } });
+  const apart = () => apartOf(cloud.state.getState().health!);
+  expect(apart()).toEqual({ inTheWay: 'Olas' });
   // An outage tells nothing about it.
   for (const [answer, expected] of [
     ['no network', { inTheWay: 'Olas' }],
@@ -193,7 +195,9 @@ test('work that stays apart from the cloud is known until it has come together',
   ] as const) {
     world.routes[route] = answer;
     await world.clock.pass(60_000);
-    expect(apart.state.getState().apart).toEqual(expected);
+    expect(apart()).toEqual(expected);
   }
+  // A cloud that isn't there is none that fails.
+  expect(hasCloud(cloud.state.getState().health)).toBe(false);
   stop();
 });

@@ -39,8 +39,8 @@ function RestartScreen({ error }: { error: Error }) {
         {isServiceGone
           ? say(...serviceEnded.text)
           : say(
-              'Your workspace data is safe in Dovra Cloud. Reload the app to continue.',
-              'Din arbetsyta är säker i Dovra Cloud. Ladda om appen för att fortsätta.',
+              'Your workspace data is safe. Reload the app to continue.',
+              'Din arbetsyta är säker. Ladda om appen för att fortsätta.',
             )}
       </p>
       <button type="button" onClick={() => window.location.reload()}>

@@ -47,3 +47,17 @@ test('of ten thousand items only those in sight are drawn, and the keyboard reac
   press('Home');
   await vi.waitFor(() => expect(focused()).toBe('0'));
 });
+
+test('what the user works with comes into sight, and the Tab key leads to it', async () => {
+  const numbers = Array.from({ length: 100 }, (_, index) => index);
+  const grid = (chosen: number) => (
+    <VirtualGrid items={numbers} keyOf={(item) => item} label="Numbers" rowHeight={50} chosen={chosen}>
+      {(item, tabIndex) => <button tabIndex={tabIndex}>{item}</button>}
+    </VirtualGrid>
+  );
+  const { rerender } = render(grid(-1));
+  for (const chosen of [70, 3]) {
+    rerender(grid(chosen));
+    await vi.waitFor(() => expect(screen.getByText(chosen).tabIndex).toBe(0));
+  }
+});

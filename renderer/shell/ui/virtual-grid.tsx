@@ -11,6 +11,8 @@ interface VirtualGridProps<Item> {
   /** As many columns as fit at this width; without it, a list of one. */
   minColumnWidth?: number;
   className?: string;
+  /** Which item the user works with, -1 for none. It comes into sight, and the Tab key leads to it. */
+  chosen?: number;
   /** Draws one item around a single button, which takes the `tabIndex`. */
   children: (item: Item, tabIndex: 0 | -1) => ReactNode;
 }
@@ -20,7 +22,7 @@ interface VirtualGridProps<Item> {
  * Home and End move within it.
  */
 export function VirtualGrid<Item>(props: VirtualGridProps<Item>) {
-  const { items, keyOf, label, rowHeight, minColumnWidth, className = '', children } = props;
+  const { items, keyOf, label, rowHeight, minColumnWidth, className = '', chosen = -1, children } = props;
   const frame = useRef<HTMLDivElement>(null);
   const columns = useColumns(frame, minColumnWidth);
   const [current, setCurrent] = useState(0);
@@ -38,6 +40,13 @@ export function VirtualGrid<Item>(props: VirtualGridProps<Item>) {
   const inSight = rows.some(({ index }) => index === Math.floor(stop / columns));
   // Scrolled away from the focus, the grid is entered where it is looked at.
   const entry = inSight ? stop : (rows[0]?.index ?? 0) * columns;
+
+  const chosenRow = Math.floor(chosen / columns);
+  useLayoutEffect(() => {
+    if (chosen < 0) return;
+    setCurrent(chosen);
+    scrollToIndex(chosenRow);
+  }, [chosen, chosenRow, scrollToIndex]);
 
   useLayoutEffect(() => {
     if (!focusPending.current) return;

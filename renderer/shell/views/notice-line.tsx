@@ -1,6 +1,6 @@
 import type { Ref } from 'react';
 import { useStore } from 'zustand';
-import type { Apart } from '../live/apart-watch.ts';
+import { type Apart, apartOf } from '../live/cloud-watch.ts';
 import { useTexts } from '../texts/texts.tsx';
 import { DesktopUpdatePanel } from '../updates/update-panel.tsx';
 import { LoadFailure } from '../ui/load-failure.tsx';
@@ -15,11 +15,12 @@ import { SessionNotice } from './session-notice.tsx';
  * or covers what somebody is about to click. What needs the user stands on the left, what only passes on the right.
  */
 export function NoticeLine({ placeRef }: { placeRef: Ref<HTMLDivElement> }) {
-  const { apart: apartWatch, notices, serviceEnd, workspace } = useAppWindow();
+  const { cloud, notices, serviceEnd, workspace } = useAppWindow();
   const { say } = useTexts();
   const creators = useCreators();
   const hasEnded = useStore(serviceEnd, ({ ended }) => ended);
-  const apart = useStore(apartWatch.state, (state) => state.apart);
+  const health = useStore(cloud.state, (state) => state.health);
+  const apart = health && apartOf(health);
   const sessionsEnded = useStore(notices.state, ({ sessions }) => sessions.length > 0);
   return (
     <div className={styles.line}>

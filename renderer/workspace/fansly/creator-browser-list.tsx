@@ -16,6 +16,7 @@ export function CreatorBrowserList() {
   const { navigation } = useAppWindow();
   const { state, pages, front } = useDesk();
   const { visible } = useCreators();
+  const inFront = useStore(front, ({ creatorId }) => creatorId);
   const { agency } = useAuth();
   const search = useStore(state, (desk) => desk.search);
   const wanted = search.toLowerCase();
@@ -66,6 +67,7 @@ export function CreatorBrowserList() {
           keyOf={({ id }) => id}
           label={t('creators')}
           rowHeight={48}
+          chosen={rows.findIndex(({ id }) => id === inFront)}
         >
           {(creator, tabIndex) => <CreatorRow creator={creator} tabIndex={tabIndex} />}
         </VirtualGrid>

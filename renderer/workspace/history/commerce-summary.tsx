@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import { formatCents, localTime } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
+import { useHasCloud } from '../../shell/window-context.tsx';
 import styles from './commerce-summary.module.css';
 import { CommercePurchaseRow } from './commerce-purchase-row.tsx';
 import { earningKind, earningKinds } from './earning-kinds.tsx';
@@ -11,6 +12,7 @@ import { buildPurchasedVideoList } from './purchased-videos.ts';
 export function CommerceSummary({ commerce }: { commerce: FanCommerce }) {
   const { language, say } = useTexts();
   const { purchases, totals, source, syncedAt } = commerce;
+  const hasCloud = useHasCloud();
   const isLive = source === 'fansly-earnings-api';
   return (
     <>
@@ -47,7 +49,9 @@ export function CommerceSummary({ commerce }: { commerce: FanCommerce }) {
         <i aria-hidden="true" />
         {isLive
           ? say('Live directly from Fansly', 'Live direkt från Fansly')
-          : say('Live from Dovra Cloud', 'Live från Dovra Cloud')}
+          : hasCloud
+            ? say('Live from Dovra Cloud', 'Live från Dovra Cloud')
+            : say('Saved in Dovra', 'Sparat i Dovra')}
         <time>{syncedAt && localTime(syncedAt, language, { seconds: true })}</time>
       </footer>
     </>
