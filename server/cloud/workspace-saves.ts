@@ -77,6 +77,9 @@ export function createWorkspaceSaves(deps: {
       if (tie.revision !== revision) continue;
       // Once it has had to wait, it tries again until it gets through.
       if (conflicts === 0) await untilPullIsDue(tie);
+      // A pull that began before the other's save may bring nothing of it.
+      await tie.pulling?.catch(() => undefined);
+      if (tie.revision !== revision) continue;
       await deps.pulls.refreshDesktopStateFromCloud(tie.agencyId, { force: true });
       if (tie.revision === revision) {
         throw new CodedError(

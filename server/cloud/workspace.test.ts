@@ -237,6 +237,28 @@ test('the shell can have the workspace saved now', async () => {
   expect((await sync(ada.agencyId)).body).toEqual({ ok: false, cloudOnly: true, skipped: true });
 });
 
+test('a save that another device has overtaken isn’t led astray by an older pull under way', async () => {
+  const ada = await service.signIn('ada@example.com');
+  await ada.post('/api/scripts', script('One'));
+  const saveNow = () => service.shell.post('/api/cloud/sync', { agencyId: ada.agencyId });
+  await saveNow();
+  service.clock.advance(31_000);
+  await until(() => expect(calls(save)).toHaveLength(2));
+  service.clock.advance(31_000);
+  const copy = service.cloud.workspace('northern-lights');
+  let answerNow = () => {};
+  const held = new Promise<void>((resolve) => (answerNow = resolve));
+  service.cloud.next(pull, { until: held, body: structuredClone(copy) });
+  const pulls = calls(pull).length;
+  await ada.get('/api/scripts');
+  await until(() => expect(calls(pull)).toHaveLength(pulls + 1));
+  copy.revision += 1;
+  const saving = saveNow();
+  await until(() => expect(calls(save)).toHaveLength(3));
+  answerNow();
+  expect(await saving).toMatchObject({ status: 200, body: { ok: true } });
+});
+
 test('income booked again leaves the name that another device has given the creator', async () => {
   const ada = await service.signIn('ada@example.com');
   const { body: creator } = await ada.post('/api/creators', { handle: 'nightowl', displayName: 'Night Owl' });
