@@ -8,6 +8,8 @@ import type { FanslySite } from '../../shared/fansly/site.ts';
 import type { Page, Platform } from '../platform/platform.ts';
 import { tellPage } from './page-channels.ts';
 
+const LARGEST_ANSWER_BYTES = 262_144;
+
 export function tellPagesOfOwnMessages(platform: Pick<Platform, 'on'>, site: FanslySite): void {
   platform.on('page-created', ({ page }) => {
     if (page.kind === 'embedded') follow(page, site);
@@ -17,7 +19,7 @@ export function tellPagesOfOwnMessages(platform: Pick<Platform, 'on'>, site: Fan
 function follow(page: Page, { apiOrigin }: FanslySite) {
   let count = 0;
   page.observeNetwork({
-    maxBytes: 1,
+    maxBytes: LARGEST_ANSWER_BYTES,
     wants: () => false,
     response: () => undefined,
     posted({ url, body }) {

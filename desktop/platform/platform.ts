@@ -244,7 +244,7 @@ export interface PostedRequest {
 export interface PostAnswer {
   /** 0 when no answer came. */
   status: number;
-  /** Empty when it couldn't be read. */
+  /** Empty when it couldn't be read, or is larger than any observer wants. */
   body: string;
 }
 

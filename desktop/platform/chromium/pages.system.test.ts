@@ -173,6 +173,8 @@ test("an observer sees a page's answers, socket messages and request headers", a
     '/': 'page',
     '/api': (_request, response) =>
       response.writeHead(201, { 'content-type': 'application/json; charset=utf-8' }).end('{"é":1}'),
+    '/small': 'taken',
+    '/broken': (_request, response) => void response.destroy(),
     '/large': (_request, response) =>
       response.writeHead(200, { 'content-type': 'application/json' }).end(`"${'x'.repeat(1_000)}"`),
   });
@@ -184,7 +186,12 @@ test("an observer sees a page's answers, socket messages and request headers", a
     guard: open,
   });
   const seen: unknown[] = [];
+  const posts: unknown[] = [];
   page.observeNetwork({
+    posted: ({ url: address, body }) => {
+      const { pathname } = new URL(address);
+      return (answer) => posts.push([pathname, body, answer]);
+    },
     maxBytes: 500,
     wants: ({ mimeType }) => mimeType === 'application/json',
     response: (response, body) => seen.push([response, body]),
@@ -198,9 +205,16 @@ test("an observer sees a page's answers, socket messages and request headers", a
   await page.run(`(async () => {
     await (await fetch('/large')).text();
     await (await fetch('/api', { headers: { 'X-Own': 'secret' } })).text();
+    await fetch('/broken', { method: 'POST', body: 'lost' }).catch(() => undefined);
+    await (await fetch('/small', { method: 'POST', body: 'é' })).text();
     new WebSocket('ws://127.0.0.1:${port}/');
   })()`);
   await vi.waitFor(() => expect(seen).toHaveLength(3), patient);
+  await vi.waitFor(() => expect(posts).toHaveLength(2), patient);
+  expect(posts).toEqual([
+    ['/broken', 'lost', { status: 0, body: '' }],
+    ['/small', 'é', { status: 200, body: 'taken' }],
+  ]);
   sockets.close();
   for (const client of sockets.clients) client.terminate();
   const response = {
