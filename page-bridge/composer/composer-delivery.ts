@@ -56,15 +56,25 @@ export async function sendViaFanslyComposerDom(
     return await send();
   } catch (error) {
     if (attempt.state() !== 'unsent') throw error;
+    const reason = findMove() ?? (error as Error).message;
     await clearMessage();
     if (!(error instanceof StageStop)) throw error;
     // The media may have gone with it.
     const other = meanwhile.seen();
-    if (!other) return failed(error.message, steps);
+    if (!other) return failed(reason, steps);
     attempt.note({ state: 'leaving', sent: { ...sent, content: other.content } });
     return { ...failed('message_delivery_unverified', steps), sent: true };
   } finally {
     meanwhile.end();
+  }
+
+  /** Once another chat is open, whatever else was missed is missing because of that. */
+  function findMove(): string | undefined {
+    try {
+      handsUntil(new AbortController().signal).mayGoOn();
+    } catch (error) {
+      return (error as Error).message;
+    }
   }
 
   function unread(): SentMessage {

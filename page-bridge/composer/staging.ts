@@ -28,7 +28,7 @@ interface StagingNeeds
 }
 
 const COMPOSER_WAIT_MS = { quick: 1_200, full: 3_200 };
-const GOING_MS = 900;
+const GOING_MS = 4_000;
 
 export function createStaging(needs: StagingNeeds): (fields: JobFields) => Promise<StageResult> {
   const { clock, document, shell, lock, checks } = needs;
