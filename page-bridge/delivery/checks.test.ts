@@ -18,11 +18,11 @@ test.each([
   const clock = fakeClock();
   const attachments = accountMedia.map(({ id }) => ({ contentType: 1, contentId: id }));
   const chat = { messages: [{ id: '7', content: 'Hi', attachments }], accountMedia, accountMediaBundles: [] };
-  const { verifySentMessageDelivery } = createDeliveryChecks({
+  const checks = createDeliveryChecks({
     clock,
     requests: { readMessages: async () => chat, fetchAccountMediaRow: async () => null },
   });
-  const check = await verifySentMessageDelivery({
+  const check = await checks.verifySentMessageDelivery({
     groupId: '1',
     messageId: '7',
     content: 'Hi',
