@@ -21,6 +21,7 @@ const inTwoMinutes = { timeout: 120_000, interval: 500 };
 
 interface Machine {
   window: Page;
+  creatorId: number;
   /** What would have been saved isn't any more. */
   lose: () => Promise<void>;
 }
@@ -31,6 +32,7 @@ async function startAgency() {
   const site = await startFanslySite();
   onTestFinished(() => site.close());
   const fansly = site.world.addCreator({ username: 'creator1' });
+  const media = ['lake.jpg', 'boat.jpg'].map((filename) => fansly.addMedium({ filename }));
   let answers = 0;
 
   async function startMachine(email: string): Promise<Machine> {
@@ -51,8 +53,10 @@ async function startAgency() {
         if (isLost) throw new TypeError('no network');
         if (!(url as string).endsWith('/agent/draft')) return site.fetch(url, request);
         const letters = String.fromCharCode(97 + (answers % 26), 97 + ((answers++ * 7) % 26));
-        const body = `missed you ${letters}`;
-        return Response.json({ draft: { body, action: 'reply', confidence: 0.95, riskLevel: 'low' } });
+        const { messages } = JSON.parse(request!.body as string) as { messages: { body: string }[] };
+        const action = messages.some(({ body }) => body.includes('video')) ? 'offer' : 'reply';
+        const draft = { body: `missed you ${letters}`, action, confidence: 0.95, riskLevel: 'low' };
+        return Response.json({ draft });
       },
     });
     const { app, platform } = createRealApp({
@@ -84,6 +88,19 @@ async function startAgency() {
     if (!creatorId) {
       await owner.post('/api/creators', { handle: 'creator1', displayName: 'Ada' });
       creatorId = (await owner.get('/api/creators')).body[0].id;
+      for (const { id, mediaId } of media) {
+        const item = { account_media_id: id, media_id: mediaId, role: 'paid' };
+        const vaultItem = service.db.run(
+          `INSERT INTO vault_items (creator_id, title, category, account_media_id, media_id)
+           VALUES (?, 'Lake', 'All', ?, ?)`,
+          [creatorId, id, mediaId],
+        ).id;
+        service.db.run(
+          `INSERT INTO scripts (agency_id, creator_id, title, category, body, price_cents, media_json)
+           VALUES (?, ?, 'Lake', 'All', '', 2500, ?)`,
+          [login.body.agency.id, creatorId, JSON.stringify([{ ...item, vault_item_id: vaultItem }])],
+        );
+      }
       const hours = { quietHoursStart: '00:00', quietHoursEnd: '00:00' };
       await owner.put('/api/agent/settings', { creatorId, mode: 'auto', ...hours });
       await service.shell.post('/api/cloud/sync', { agencyId: login.body.agency.id });
@@ -106,6 +123,7 @@ async function startAgency() {
     }`);
     return {
       window,
+      creatorId,
       lose: () => {
         isLost = true;
         return end();
@@ -116,11 +134,15 @@ async function startAgency() {
   const machines = [await startMachine('ada@example.com'), await startMachine('bo@example.com')] as const;
   return {
     machines,
-    fanWrites: (name: string) => {
+    offers: () => (cloud.workspace('north').state as { ppvOffers: unknown[] }).ppvOffers.length,
+    fanWrites: (name: string, text = 'how was your day?') => {
       const fan = site.world.addFan({ username: name.toLowerCase(), displayName: name });
       const chat = site.world.openChat(fansly, fan, { unread: 1 });
-      site.world.write(chat, fan, 'how was your day?', { at: Date.now() - longAgo });
-      return () => chat.messages.filter(({ senderId }) => senderId === fansly.id).length;
+      site.world.write(chat, fan, text, { at: Date.now() - longAgo });
+      const answers = () => chat.messages.filter(({ senderId }) => senderId === fansly.id).length;
+      const buy = () =>
+        site.sell({ creator: fansly, fan, cents: 2500, message: chat.messages.at(-1)! }).unlock();
+      return Object.assign(answers, { buy });
     },
     /** Both begin a round of their work at the same moment. */
     look: () =>
@@ -129,12 +151,22 @@ async function startAgency() {
 }
 
 test('each fan gets one answer from two machines, and the second one goes on alone', async () => {
-  const { machines, fanWrites, look } = await startAgency();
-  const first = ['Sam', 'Kim', 'Jo', 'Robin'].map(fanWrites);
+  const { machines, fanWrites, look, offers } = await startAgency();
+  const first = ['Sam', 'Kim', 'Jo', 'Robin'].map((name) => fanWrites(name));
+  const buyer = fanWrites('Max', 'can i buy a video?');
   await look();
   await vi.waitFor(() => expect(first.map((answers) => answers())).toEqual([1, 1, 1, 1]), inTwoMinutes);
-  const later = ['Alex', 'Charlie'].map(fanWrites);
+  await vi.waitFor(() => expect([buyer(), offers()]).toEqual([1, 1]), inTwoMinutes);
+  buyer.buy();
+  // Both hear of the sale and follow it up at once.
+  await Promise.all(
+    machines.map(({ window, creatorId }) =>
+      window.run(`crmDesktop.scanRevenueLab({ creatorId: ${creatorId}, groupLimit: 25 })`),
+    ),
+  );
+  await vi.waitFor(() => expect([buyer(), offers()]).toEqual([2, 2]), inTwoMinutes);
+  const later = ['Alex', 'Charlie'].map((name) => fanWrites(name));
   await machines[0].lose();
   await vi.waitFor(() => expect(later.map((answers) => answers())).toEqual([1, 1]), inTwoMinutes);
-  expect(first.map((answers) => answers())).toEqual([1, 1, 1, 1]);
+  expect([...first, buyer].map((answers) => answers())).toEqual([1, 1, 1, 1, 2]);
 }, 400_000);
