@@ -66,6 +66,13 @@ async function signIn(page: Page, email: string) {
   await page.getByLabel('Password', { exact: true }).fill(password);
   await page.keyboard.press('Enter');
 }
+async function inviteEve(page: Page, creator: RegExp) {
+  await button(page, 'Add an employee').click();
+  await page.getByLabel('Name', { exact: true }).fill('Eve');
+  await page.getByLabel('Email address').fill('eve@example.com');
+  await page.getByRole('checkbox', { name: creator }).check();
+  await button(page, 'Send invite').click();
+}
 const closeReport = (page: Page) => button(page, 'Close report').click();
 const access = (count: number) =>
   expect.poll(() => cloud.workspace('north').state?.creatorAccess?.length, patient).toBe(count);
@@ -83,11 +90,7 @@ test('a manager gets to work on a machine of their own, until the owner ends it'
   await ada.page.reload();
   await closeReport(ada.page);
   await open(ada.page, 'Employees');
-  await button(ada.page, 'Add an employee').click();
-  await ada.page.getByLabel('Name', { exact: true }).fill('Eve');
-  await ada.page.getByLabel('Email address').fill('eve@example.com');
-  await ada.page.getByRole('checkbox', { name: /luna/ }).check();
-  await button(ada.page, 'Send invite').click();
+  await inviteEve(ada.page, /luna/);
   await ada.page.getByText('Pending invite', { exact: true }).waitFor();
   ada.service.clock.advance(2000);
   await access(1);
@@ -131,6 +134,10 @@ test('a manager gets to work on a machine of their own, until the owner ends it'
   await open(ada.page, 'Employees');
   const row = ada.page.getByRole('row', { name: /eve@example\.com/ });
   await row.getByText('Active employee').waitFor();
+  // The way to other creators.
+  await inviteEve(ada.page, /nova/);
+  await ada.page.getByText('remove them here and invite them again').waitFor();
+  await button(ada.page, 'Cancel').click();
   await row.getByRole('button', { name: 'Remove' }).click();
   await ada.page.getByRole('dialog').getByRole('button', { name: 'Remove', exact: true }).click();
   await ada.page.getByText('Employee access removed.').waitFor();
@@ -138,4 +145,13 @@ test('a manager gets to work on a machine of their own, until the owner ends it'
   await expect.poll(() => cloud.workspace('north').state.creatorAccess[0].status, patient).toBe('removed');
   await catchUp(eve);
   await nobody(eve.page);
+
+  await inviteEve(ada.page, /nova/);
+  await ada.page.getByText('Pending invite', { exact: true }).waitFor();
+  ada.service.clock.advance(2000);
+  await access(2);
+  await catchUp(eve);
+  await open(eve.page, 'Creators');
+  await eve.page.getByText('nova', { exact: true }).first().waitFor();
+  expect(await eve.page.getByText('luna').count()).toBe(0);
 });

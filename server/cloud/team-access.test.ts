@@ -20,6 +20,9 @@ let cloud: CloudStandIn;
 let machines: Machine[];
 let creatorIds: number[];
 
+// Several services start and stop in each of these.
+vi.setConfig({ testTimeout: 60_000 });
+
 beforeEach(async () => {
   cloud = await startCloudStandIn();
   cloud.account({ email: owner, agency: 'North' });
@@ -319,5 +322,4 @@ test.each([8, 117, 138])(
     for (const names of Object.values(granted!)) names.sort();
     expect(seen).toEqual(granted);
   },
-  60_000,
 );

@@ -55,7 +55,16 @@ export default function EmployeesWorkspace() {
       setInviting(false);
       await workspace.refreshEmployees();
     } catch (error) {
-      fail(error, say('Could not invite employee', 'Kunde inte bjuda in personal'));
+      const sentence = messageOf(error, say('Could not invite employee', 'Kunde inte bjuda in personal'));
+      const address = invite.email.trim().toLowerCase();
+      const isMember = employees.some(
+        ({ kind, role, email }) => kind === 'member' && role !== 'owner' && email === address,
+      );
+      const way = say(
+        'To change whom they work with, remove them here and invite them again.',
+        'Vill du ändra vilka modeller de arbetar med, ta bort dem här och bjud in dem igen.',
+      );
+      setNotice({ ...quiet, error: isMember ? `${sentence}. ${way}` : sentence });
     } finally {
       setSending(false);
     }
