@@ -60,7 +60,11 @@ export function createDrafts(): Drafts {
       const putBack = (hands: Hands, text: string) => {
         isBack = true;
         isTouched = false;
-        if (!sameText(held(), text)) fillComposerText(hands, text);
+        if (sameText(held(), text)) return;
+        const focused = document.activeElement as HTMLElement | null;
+        fillComposerText(hands, text);
+        // Whoever writes elsewhere by now goes on there.
+        if (document.activeElement !== focused) focused?.focus();
       };
       async function follow(hands: Hands) {
         while (!isBack && !following.signal.aborted) {
