@@ -42,14 +42,15 @@ interface Request {
   reason: string;
   urgency: number;
   startedAt: string;
+  /** Never fails. */
+  ended: Promise<void>;
 }
 
 export function createRounds(options: RoundOptions): Rounds {
   const { creators, onCreatorResult, intervalMs, pause, clock, log } = options;
   const lastResults = new Map<number, CreatorSyncResult>();
   let [isRunning, isStopped] = [false, false];
-  /** At most one sync of each urgency. The promises never fail. */
-  const underWay: (Promise<void> | undefined)[] = [];
+  const underWay = new Set<Request>();
   /** The creator at work. */
   let turn: Promise<CreatorSyncResult> | undefined;
   let timer: Timer | null = null;
@@ -82,11 +83,12 @@ export function createRounds(options: RoundOptions): Rounds {
 
   /** Null when the work has ended before her turn came. */
   async function takeTurn(creator: SyncCreatorEntry, { reason, urgency, startedAt }: Request) {
-    for (let first; (first = turn ?? underWay.slice(0, urgency).find(Boolean));) await first;
+    const whoIsFirst = () => turn ?? [...underWay].find((other) => other.urgency < urgency)?.ended;
+    for (let first = whoIsFirst(); first; first = whoIsFirst()) await first;
     if (isStopped) return null;
-    // What another sync has brought since the round began isn't fetched again.
+    // What another sync has brought meanwhile isn't fetched again.
     const last = lastResults.get(creator.id);
-    if (urgency === EVERYBODY && last?.ok && last.startedAt > startedAt) return last;
+    if (urgency !== ASKED_FOR && last?.ok && last.startedAt > startedAt) return last;
     turn = syncCreator(creator, reason).finally(() => (turn = undefined));
     return turn;
   }
@@ -98,13 +100,19 @@ export function createRounds(options: RoundOptions): Rounds {
     work: (results: CreatorSyncResult[], request: Request) => Promise<unknown>,
   ): Promise<SyncRound> {
     const urgency = reason === PERSONAL ? ASKED_FOR : ofBackground;
-    if (underWay[ASKED_FOR] ?? underWay[urgency]) return { ok: false, busy: true, reason, results: [] };
+    // A single creator waits for her turn. Another sync of everybody would only repeat what is being done.
+    const isRepeated = ({ urgency: other }: Request) => other !== SINGLE && other <= urgency;
+    if (urgency !== SINGLE && [...underWay].some(isRepeated)) {
+      return { ok: false, busy: true, reason, results: [] };
+    }
     let end = () => {};
-    underWay[urgency] = new Promise<void>((resolve) => (end = resolve));
+    const ended = new Promise<void>((resolve) => (end = resolve));
+    const startedAt = clock.now();
+    const request = { reason, urgency, startedAt, ended };
+    underWay.add(request);
     try {
-      const startedAt = clock.now();
       const results: CreatorSyncResult[] = [];
-      if ((await work(results, { reason, urgency, startedAt })) === null) {
+      if ((await work(results, request)) === null) {
         return { ok: false, busy: false, reason: 'creator_not_found', results };
       }
       const ok = results.every((result) => result.ok);
@@ -112,7 +120,7 @@ export function createRounds(options: RoundOptions): Rounds {
       lastRun = round;
       return round;
     } finally {
-      underWay[urgency] = undefined;
+      underWay.delete(request);
       end();
     }
   }
@@ -155,7 +163,7 @@ export function createRounds(options: RoundOptions): Rounds {
     syncCreatorById,
     getStatus: () => ({
       running: isRunning,
-      syncing: underWay.some(Boolean),
+      syncing: underWay.size > 0,
       lastRun,
       creators: [...lastResults.values()],
     }),

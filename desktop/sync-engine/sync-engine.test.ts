@@ -504,15 +504,20 @@ describe('a person’s sync', () => {
     const { engine, clock, log, open } = await setUp({ creators: 4, text: () => 'Total $5.00' });
     const round = engine.syncAllCreators();
     await clock.pass(1_000);
-    const recovery = engine.syncCreatorById(4, { reason: 'session-recovery' });
+    const recoveries = [4, 2].map((id) => engine.syncCreatorById(id, { reason: 'session-recovery' }));
     const mine = engine.syncCreatorById(3);
     await clock.pass(0);
     expect(await engine.syncCreatorById(2)).toMatchObject({ busy: true });
     await clock.pass(120_000);
-    expect(await recovery).toMatchObject({ ok: true, results: [{ creatorId: 4 }] });
+    expect(await Promise.all(recoveries)).toMatchObject([{ ok: true }, { ok: true }]);
     expect(await mine).toMatchObject({ ok: true, busy: false, results: [{ creatorId: 3 }] });
     expect((await round).results?.map(({ creatorId }) => creatorId)).toEqual([1, 2, 3, 4]);
-    expect(begun(log)).toEqual(['1 (background)', '3 (manual)', '4 (session-recovery)', '2 (background)']);
+    expect(begun(log)).toEqual([
+      '1 (background)',
+      '3 (manual)',
+      '4 (session-recovery)',
+      '2 (session-recovery)',
+    ]);
     expect(Math.max(...open)).toBe(1);
   });
 

@@ -30,7 +30,7 @@ export function VirtualGrid<Item>(props: VirtualGridProps<Item>) {
   const stop = Math.min(current, items.length - 1);
 
   // eslint-disable-next-line react-hooks/incompatible-library -- it only breaks what a compiler memoizes, and none does
-  const { getVirtualItems, getTotalSize, scrollToIndex } = useVirtualizer({
+  const { getVirtualItems, getTotalSize, scrollToIndex, scrollRect } = useVirtualizer({
     count: Math.ceil(items.length / columns),
     getScrollElement: () => frame.current,
     estimateSize: () => rowHeight,
@@ -42,11 +42,12 @@ export function VirtualGrid<Item>(props: VirtualGridProps<Item>) {
   const entry = inSight ? stop : (rows[0]?.index ?? 0) * columns;
 
   const chosenRow = Math.floor(chosen / columns);
+  const height = scrollRect?.height;
   useLayoutEffect(() => {
     if (chosen < 0) return;
     setCurrent(chosen);
     scrollToIndex(chosenRow);
-  }, [chosen, chosenRow, scrollToIndex]);
+  }, [chosen, chosenRow, height, scrollToIndex]);
 
   useLayoutEffect(() => {
     if (!focusPending.current) return;

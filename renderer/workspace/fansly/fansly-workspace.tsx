@@ -1,6 +1,6 @@
 import { Button } from '@mantine/core';
 import { useMediaQuery } from '@mantine/hooks';
-import { lazy, Suspense, useEffect } from 'react';
+import { lazy, Suspense, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { useAppWindow, useCreators, usePreferences } from '../../shell/window-context.tsx';
@@ -88,7 +88,13 @@ function PageStack() {
   const app = useAppWindow();
   const { visible } = useCreators();
   const { creatorId } = useFront();
-  return visible.map(({ id }) => (
+  // Pages open in their order, and twenty take a while: whom the user works with comes first. The order then stays, since
+  // a page that moves in the document loads anew.
+  const [first] = useState(creatorId);
+  const pagesInOrder = visible.toSorted(
+    (one, other) => Number(other.id === first) - Number(one.id === first),
+  );
+  return pagesInOrder.map(({ id }) => (
     <FanslyWebviewHost
       key={id}
       active={id === creatorId}
