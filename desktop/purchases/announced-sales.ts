@@ -86,7 +86,7 @@ export function createAnnouncedSales(clock: Pick<Clock, 'millis'>): AnnouncedSal
     const sale = known ?? findSameSale(report);
     if (!sale && report.mayBeListed && isKnownToo()) return nothing;
     if (sale) {
-      sale.reports.push(report);
+      sale.reports.push(known ? { ...report, ...timesOf(sale, report) } : report);
       remember(sale, report.alert.fingerprint);
       return { sales: [sale], isNews: false };
     }
@@ -169,6 +169,15 @@ export function createAnnouncedSales(clock: Pick<Clock, 'millis'>): AnnouncedSal
 
 /** Equal texts make equal fingerprints, also at different creators. */
 const nameOf = ({ creatorId }: PurchaseAlert, fingerprint: string) => `${creatorId}:${fingerprint}`;
+
+/** What comes back under a known name, as when its buyer was looked up, tells of the same moment. */
+function timesOf(
+  { reports }: AnnouncedSale,
+  { alert }: SaleReport,
+): Pick<SaleReport, 'takenAt' | 'happenedAt'> {
+  const first = reports.find((report) => report.alert.fingerprint === alert.fingerprint) ?? reports[0]!;
+  return { takenAt: first.takenAt, happenedAt: first.happenedAt };
+}
 
 const isOfCreator = (a: SaleReport, b: SaleReport) => a.alert.creatorId === b.alert.creatorId;
 

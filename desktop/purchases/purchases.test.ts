@@ -277,6 +277,20 @@ it('has a page look up the buyer of a sale that nobody saw happen', async () => 
   ]);
 });
 
+it('knows a tip by its toast that is sure only after its notification’s buyer was looked up', async () => {
+  const { embedded, alerts, bookings, clock } = await startWatch();
+  const shownAt = clock.now();
+  fanslyTells(embedded, { message: sale(1) });
+  await clock.pass(6_000);
+  const looked = embedded.sent.at(-1)!.payload as object;
+  const buyer = { buyer: 'Sam', chatAccountId: '123456789', chatIdentityVerified: true };
+  embedded.sends('dovra:purchase-detected', { ...looked, ...buyer });
+  embedded.sends('dovra:purchase-detected', { ...toast(), kind: 'tip', seenAt: shownAt });
+  await clock.pass(60_000);
+  expect(alerts()).toHaveLength(1);
+  expect(bookings).toMatchObject([{ type: 'tip', fan: { platformFanId: '123456789' } }]);
+});
+
 it('leaves nothing of one workspace to the next, whose creators go by the same ids', async () => {
   const creators = [ada];
   const { window, windows, embedded, alerts, bookings, sessions, clock, platform } = await startWatch({
