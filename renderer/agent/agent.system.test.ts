@@ -98,10 +98,16 @@ test('a reply that Fansly is slow to show is not sent again in other words', asy
   await press('Sync Fansly');
   await press('Analyze now');
   await shows('ONDI · REPLY');
-  site.faults.nextMessage = { silent: true, hiddenForReads: 11 };
+  const fate = { silent: true, hiddenForReads: Infinity };
+  site.faults.nextMessage = fate;
   await press('Approve & send');
   await shows('message_delivery_unverified');
   await type('very cozy');
+  const looks = () => site.log.to('/message', { method: 'GET' }).length;
+  const looksBefore = looks();
+  await press('Approve & send');
+  await vi.waitUntil(() => looks() > looksBefore, patient);
+  fate.hiddenForReads = 0;
   const approve = `[...document.querySelectorAll('button')].find(({ innerText }) => innerText === 'Approve & send')?.click()`;
   // Either this person's next try finds the message, or the inbox shows it first.
   await vi.waitFor(async () => {

@@ -27,7 +27,7 @@ export interface AnswerFault {
 }
 
 export interface MessageFault {
-  /** The chat shows the message only after it was read so many times. */
+  /** The chat shows the message only after it was read so many times, or once a test sets this to 0. */
   hiddenForReads?: number;
   withoutAttachments?: boolean;
   /** The answer to the sender lacks id and attachments. */

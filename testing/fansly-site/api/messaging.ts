@@ -1,12 +1,13 @@
 import type { Creator } from '../creator.ts';
+import type { MessageFault } from '../faults.ts';
 import type { Attachment, Message } from '../records.ts';
 import type { Chat, World } from '../world.ts';
 import { ApiError, type ApiRequest, type ApiRoute, slice } from './route.ts';
 
-/** Messages that were accepted but don't show yet, with the reads they stay out of. */
-const hiddenFor = new WeakMap<Message, number>();
+/** What happened to messages on their way. Some were accepted but don't show yet. */
+const faultOf = new WeakMap<Message, MessageFault>();
 
-const visible = ({ messages }: Chat) => messages.filter((message) => !hiddenFor.get(message));
+const visible = ({ messages }: Chat) => messages.filter((message) => !faultOf.get(message)?.hiddenForReads);
 
 const groups: ApiRoute = ({ world, creator, query }) => {
   const chats = slice(world.chatsOf(creator), query);
@@ -30,8 +31,8 @@ const readMessages: ApiRoute = ({ world, creator, query }) => {
   const last = newestFirst.findIndex(({ id }) => id === query.before);
   const messages = slice(newestFirst.slice(last + 1), query, 25);
   for (const message of chat.messages) {
-    const reads = hiddenFor.get(message);
-    if (reads) hiddenFor.set(message, reads - 1);
+    const fault = faultOf.get(message);
+    if (fault?.hiddenForReads) fault.hiddenForReads -= 1;
   }
   const ids = messages.flatMap(({ attachments }) => attachments.map(({ contentId }) => contentId));
   const accountMediaBundles = creator.bundles.filter(({ id }) => ids.includes(id));
@@ -50,11 +51,12 @@ function send({ world, creator, faults, body }: ApiRequest) {
   if (unknown) throw new ApiError(400, 8, 'Attachment not found');
   if (!given.length && !String(body.content ?? '').trim()) throw new ApiError(400, 9, 'Message is empty');
 
-  const { hiddenForReads = 0, withoutAttachments = false, silent = false } = faults.takeMessageFault();
+  const fault = faults.takeMessageFault();
+  const { withoutAttachments = false, silent = false } = fault;
   // Messages of type 2 lose their attachments, although the answer lists them.
   const attachments = withoutAttachments || body.type === 2 ? [] : given;
   const message = world.write(chat, creator, body.content ?? '', { attachments });
-  if (hiddenForReads) hiddenFor.set(message, hiddenForReads);
+  faultOf.set(message, fault);
   if (silent) return {};
   return { ...message, attachments: withoutAttachments ? [] : given };
 }
