@@ -76,7 +76,7 @@ export function createTeamAccess({ db, clock }: { db: Writer; clock: Clock }) {
       // Nobody is both a member and invited: removing the member would leave the invitation.
       const takenUp = db.run(
         `UPDATE creator_access SET status = 'assigned', expires_at = NULL, version = version + 1,
-           display_name = (SELECT display_name FROM users u WHERE u.email = creator_access.email)
+           display_name = COALESCE((SELECT display_name FROM users u WHERE u.email = creator_access.email), display_name)
          WHERE creator_id IN ${ofAgency} AND status = 'invited' AND expires_at > @now
            AND (email IN ${signedInHere} OR email IN ${withStatus('assigned', 'unassigned')})`,
         params,
