@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { useLayoutEffect, useRef, type ReactNode, type RefObject } from 'react';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { IconFileText } from '../../shell/ui/icons.ts';
 import styles from './chat-tools.module.css';
@@ -23,10 +23,12 @@ interface ChatToolsProps {
 /** What floats beside the message field of an open chat. */
 export function ChatTools({ offers, composer, open, onOpen, emojis, scriptsPanel }: ChatToolsProps) {
   const { t, say } = useTexts();
+  const tools = useRef<HTMLDivElement>(null);
   if (!offers.scripts && !offers.emojis) return null;
   const toggle = (tool: ChatTool) => onOpen(open === tool ? null : tool);
   return (
     <div
+      ref={tools}
       className={styles.tools}
       style={{ top: chatToolsTop(composer) }}
       onKeyDown={({ key }) => key === 'Escape' && onOpen(null)}
@@ -53,10 +55,27 @@ export function ChatTools({ offers, composer, open, onOpen, emojis, scriptsPanel
           ☺
         </button>
       )}
-      {open === 'scripts' && offers.scripts && scriptsPanel}
-      {open === 'emojis' && offers.emojis && <EmojiPicker emojis={emojis} />}
+      {open && offers[open] && (
+        <Panel key={open} tools={tools}>
+          {open === 'scripts' ? scriptsPanel : <EmojiPicker emojis={emojis} />}
+        </Panel>
+      )}
     </div>
   );
+}
+
+/** When it closes, the keyboard goes back from it to the button that opened it, and from there to the next dialog. */
+function Panel({ tools, children }: { tools: RefObject<HTMLElement | null>; children: ReactNode }) {
+  useLayoutEffect(() => {
+    const { current } = tools;
+    const opener = current?.querySelector<HTMLElement>('[aria-expanded="true"]');
+    return () => {
+      const { activeElement } = document;
+      const isOnButton = activeElement?.parentElement === current;
+      if (current?.contains(activeElement) && !isOnButton) opener?.focus();
+    };
+  }, [tools]);
+  return children;
 }
 
 /** Level with the message field, and always within the page. */

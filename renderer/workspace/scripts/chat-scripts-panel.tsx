@@ -87,8 +87,11 @@ export function ChatScriptsPanel({ scripts, query, setQuery, onPick, onMore }: P
           onChange={({ currentTarget }) => setQuery(currentTarget.value)}
           // What is typed next replaces the search that was left.
           onFocus={({ currentTarget }) => currentTarget.select()}
-          onKeyDown={({ key, nativeEvent }) => {
-            if (key === 'Enter' && !nativeEvent.isComposing && found.length === 1) onPick(found[0]!);
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.nativeEvent.isComposing || found.length !== 1) return;
+            // The rest of the key press would reach the button that gets the keyboard now.
+            event.preventDefault();
+            onPick(found[0]!);
           }}
         />
         <button type="button" onClick={onMore}>
