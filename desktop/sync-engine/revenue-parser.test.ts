@@ -18,8 +18,9 @@ describe("Fansly's own answers", () => {
     const answer = {
       response: [
         { year: 2026, month: 12, totalNet: 1_234_567, totalGross: 2_000_000 },
-        { year: 2026, month: 2, totalNet: 0, totalGross: 5_000 },
-        { year: 2026, month: 3, totalNet: 0, totalGross: 0 },
+        { year: 2026, month: 2, totalGross: 5_000 },
+        // Refunded.
+        { year: 2026, month: 3, totalNet: 0, totalGross: 5_000 },
         { year: 2026, month: 0, totalNet: 9_000 },
       ],
     };

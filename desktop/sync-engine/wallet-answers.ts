@@ -22,9 +22,9 @@ const bucketOf: Record<FanEarningType, RevenueBucket> = {
 
 const rowsOf = (answer: unknown) => recordsOf(recordOf(answer).response);
 
-/** Fansly counts thousandths of a dollar. */
+/** Fansly counts thousandths of a dollar. Of what was refunded it may tell the price still, beside a net income of 0. */
 function walletUnits({ totalNet, totalGross }: FanslyRecord): number {
-  const units = Number(totalNet) || Number(totalGross);
+  const units = Number((totalNet ?? '') === '' ? totalGross : totalNet);
   return Number.isFinite(units) ? units : 0;
 }
 

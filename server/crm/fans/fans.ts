@@ -67,6 +67,22 @@ export function upsertFan(db: Writer, profile: FanProfile, creatorId: number, no
 const HOLD_FANS = allTables.filter(({ name, columns }) => 'fan_id' in columns && name !== 'fan_aliases');
 
 /**
+ * A record that was made while only a name was known stood for this fan, once all that was sold to it has proved to be
+ * theirs. So its notes, tags and offers are theirs too.
+ */
+export function joinNamesake(db: Writer, namesakeId: number | null, fanId: number): void {
+  const namesake = db.get<FanRow>(
+    'SELECT * FROM fans WHERE id = ? AND NOT EXISTS (SELECT 1 FROM events WHERE fan_id = fans.id)',
+    [namesakeId],
+  );
+  if (!namesake || !nameInId(namesake.platform_fan_id)) return;
+  // What both have, such as a tag, goes with the record.
+  for (const { name } of HOLD_FANS)
+    db.run(`UPDATE OR IGNORE ${name} SET fan_id = ? WHERE fan_id = ?`, [fanId, namesake.id]);
+  db.run('DELETE FROM fans WHERE id = ?', [namesake.id]);
+}
+
+/**
  * Removes the records that were made for this fan while only a name was known, as far as they hold nothing any more.
  * What does hold something stays: two people may share a name.
  */

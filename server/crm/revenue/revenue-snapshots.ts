@@ -206,18 +206,22 @@ export function applyRestOfMonth(
     ...perBucket((figure, column) => rest(totals[figure], column)),
     totalCents: rest(totals.totalCents, 'total_cents'),
   };
-  const apply = (figures: RevenueFigures) =>
-    applyRevenueSnapshotAbsolute(db, creatorId, { day: restDay, currency, totals: figures }, clock.now());
-  const nothing = { deltaSummary: perBucket(() => 0), appliedCount: 0 };
-  if (isSplit(totals)) return left.totalCents > 0 ? apply(left) : nothing;
-
-  if (totals.totalCents === 0) return apply(left);
   const stored = storedDay(db, creatorId, restDay, currency);
-  // A day on which more was refunded than sold counts 0, so the month's total may leave less than this day has.
-  const isLess = left.totalCents < (stored?.total_cents ?? 0) && hasToldSince(db, creatorId, restDay);
-  if (left.totalCents === 0 || isLess) return nothing;
+  const has = stored?.total_cents ?? 0;
+  // Where refunds took more than a day had, the day counts 0, and what is left here is more than it seems.
+  const isUnsure = totals.totalCents > 0 && days.some(({ total_cents }) => total_cents === 0);
+  if (left.totalCents < has ? isUnsure : left.totalCents === 0) {
+    return { deltaSummary: perBucket(() => 0), appliedCount: 0 };
+  }
   const known = perBucket((_, column) => stored?.[column] ?? 0);
-  return apply(isSplit(known) ? { ...known, totalCents: left.totalCents } : left);
+  const keepsKinds = left.totalCents > 0 && !isSplit(totals) && isSplit(known);
+  const figures = keepsKinds ? { ...known, totalCents: left.totalCents } : left;
+  return applyRevenueSnapshotAbsolute(
+    db,
+    creatorId,
+    { day: restDay, currency, totals: figures },
+    clock.now(),
+  );
 }
 
 /** Clears the creator's days of the month that it is now, whatever month the figures to come are of. */

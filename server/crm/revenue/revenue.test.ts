@@ -208,19 +208,31 @@ describe('snapshots', () => {
       { day: '2026-03-05', totals: { total: 20, media: 20 } },
       { day: today, totals: { total: 7, media: 5, tips: 2 } },
     ];
-    await report(creatorId, { rows, told }, '/batch');
     const earlier = '2026-03-05 USD 2000 0 2000 0 0';
+    const kinds = '0 500 200 0';
+    const nothing = '0 0 0 0 0';
+    await report(creatorId, { rows, told }, '/batch');
     for (const [total, stored] of [
-      [27, 700],
-      [30, 1000],
-      // More was refunded on some day than sold.
-      [12, 1000],
+      [27, `700 ${kinds}`],
+      [30, `1000 ${kinds}`],
+      [28, `800 ${kinds}`],
+      [12, nothing],
     ] as const) {
       await bare(total);
-      expect(days(creatorId)).toEqual([earlier, `${today} USD ${stored} 0 500 200 0`]);
+      expect(days(creatorId)).toEqual([earlier, `${today} USD ${stored}`]);
     }
-    await bare(0);
-    expect(days(creatorId)).toEqual([earlier, `${today} USD 0 0 0 0 0`]);
+
+    // More was refunded on some day than sold, so the month's total is less than its days.
+    const emptied = { day: '2026-03-04', totals: { total: 0 } };
+    await report(creatorId, { rows: [emptied, ...rows], told }, '/batch');
+    for (const [total, stored] of [
+      [30, `1000 ${kinds}`],
+      [12, `1000 ${kinds}`],
+      [0, nothing],
+    ] as const) {
+      await bare(total);
+      expect(days(creatorId)).toEqual([`2026-03-04 USD ${nothing}`, earlier, `${today} USD ${stored}`]);
+    }
 
     // Before any history: sales alone have filled the days.
     const other = service.creator(agencyId, 'other');

@@ -3,6 +3,7 @@ import { LIVE_SOURCE_HASH } from '../../store/crm-tables.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 import type { EventRow, FanRow } from '../../store/rows.ts';
 import { fansNamed, handleKey } from '../fans/fan-identity.ts';
+import { joinNamesake } from '../fans/fans.ts';
 import { normalizeRevenueType } from '../revenue/revenue-values.ts';
 import { readLive, readMessage } from './sale-reports.ts';
 import { type LiveReport, type Sale, findSameSale } from './same-sale.ts';
@@ -140,6 +141,7 @@ export function giveTo(db: Writer, event: EventRow, fanId: number): void {
   const addSpend = 'UPDATE fans SET total_spend_cents = total_spend_cents + ? WHERE id = ?';
   db.run(addSpend, [-amount_cents, fan_id]);
   db.run(addSpend, [amount_cents, fanId]);
+  joinNamesake(db, fan_id, fanId);
 }
 
 /** Replaces the details that the ledger keeps of a purchase. */

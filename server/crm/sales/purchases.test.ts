@@ -110,22 +110,23 @@ describe('one sale seen live and read from its message', () => {
   });
 
   test.each([
-    ['', lark, 1],
-    [' under an earlier handle', { ...lark, handle: 'larksong', displayName: 'Song' }, 1],
-    [', and what staff noted on the other record stays', lark, 2],
-  ])('moves to the better-known buyer%s', async (_case, known, records) => {
+    ['', lark],
+    [' under an earlier handle', { ...lark, handle: 'larksong', displayName: 'Song' }],
+  ])('moves to the better-known buyer%s, with what staff noted', async (_case, known) => {
     if (known !== lark) await owner.post('/api/fans/identify', { creatorId, ...lark });
     const fan = { platformFanId: 'handle:lark7', handle: '@Lark7' };
     const live = await buy({ sourceHash: 'fansly:a', fan });
-    if (records > 1) await owner.post(`/api/fans/${live.fan.id}/notes`, { body: 'Likes lakes' });
-    expect((await verified('1:4', { fan: known })).fan.platform_fan_id).toBe('700100');
+    await owner.post(`/api/fans/${live.fan.id}/notes`, { body: 'Likes lakes' });
+    expect((await verified('1:4', { fan: known })).fan).toMatchObject({
+      platform_fan_id: '700100',
+      notes: [{ body: 'Likes lakes' }],
+    });
     expect(books()).toEqual(sold(1));
     const fans = service.db.all<{ platform_fan_id: string; total_spend_cents: number }>(
       'SELECT platform_fan_id, total_spend_cents FROM fans WHERE creator_id = ?',
       [creatorId],
     );
-    expect(fans).toHaveLength(records);
-    expect(fans).toContainEqual({ platform_fan_id: '700100', total_spend_cents: 1500 });
+    expect(fans).toEqual([{ platform_fan_id: '700100', total_spend_cents: 1500 }]);
     // The next live purchase by that handle goes to the fan who is known by now.
     const next = await buy({
       sourceHash: 'fansly:b',

@@ -1,7 +1,7 @@
 import type { Request, RequestHandler, Response } from 'express';
 import { refuse } from '../../base/errors.ts';
 import type { WorkspaceSync } from '../../base/ports.ts';
-import { type JsonObject, recordOf, toNullableInt, toNumber, toText } from '../../base/values.ts';
+import { type JsonObject, recordOf, toNullableInt, toText } from '../../base/values.ts';
 import type { Reader } from '../../store/database.ts';
 import type { EventIntake } from './events.ts';
 import { knownBuyer } from './known-buyer.ts';
@@ -36,7 +36,7 @@ export function createPurchaseRoutes(deps: {
         ...body,
         creator: undefined,
         creatorId,
-        fan: knownBuyer(db, creatorId, fan, toNumber(body.amountCents)),
+        fan: knownBuyer(db, creatorId, fan, body),
       },
       agencyId,
     );

@@ -76,6 +76,29 @@ test('equal tips that were lost are booked once, and who was known by name becom
   expect(books()).toEqual({ fans: { 700100: 3_000 }, ledger: 3_000, days: 3_000 });
 });
 
+it('takes along what is kept of the fan, once nobody else can be meant', async () => {
+  const { pay, toast, read, books } = startTips();
+  const { fan } = await toast();
+  const bought = { fan: sam, type: 'purchase', sourceHash: 'fansly-ppv:1', toastHash: '' };
+  const mine = (await toast(service.clock.millis(), bought)).fan;
+  for (const { id } of [fan, mine]) await owner.post(`/api/fans/${id}/tags`, { name: 'VIP' });
+  await owner.post(`/api/fans/${fan.id}/notes`, { body: 'Likes boats' });
+  service.db.run(
+    `INSERT INTO ppv_offers (agency_id, creator_id, fan_id, script_title, price_cents) VALUES (?, ?, ?, 'PPV', 900)`,
+    [owner.agencyId, fan.creator_id, fan.id],
+  );
+  pay();
+  await read();
+  expect(books().fans).toEqual({ 700100: 1_000 });
+  expect((await owner.get(`/api/fans/${mine.id}`)).body).toMatchObject({
+    notes: [{ body: 'Likes boats' }],
+    tags: [{ name: 'VIP' }],
+  });
+  expect(service.db.value('SELECT fan_id FROM ppv_offers WHERE creator_id = ?', [fan.creator_id])).toBe(
+    mine.id,
+  );
+});
+
 it('leaves the tips of somebody else of the same name with them', async () => {
   const { pay, toast, read, books } = startTips();
   await toast();
