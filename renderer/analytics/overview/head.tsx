@@ -41,12 +41,15 @@ interface OverviewActionsProps {
 
 export function OverviewActions({ data, scope, day, onDay }: OverviewActionsProps) {
   const { say } = useTexts();
-  const { environment, sync } = useAppWindow();
+  const { environment, notices, sync } = useAppWindow();
   const { sync: state, isRequested } = useStore(sync.state);
   const canSync = Boolean(environment.bridge.requestCreatorSync);
   const isSyncing = state === 'syncing';
+  const sessions = useStore(notices.state, (known) => known.sessions);
+  const isOthersLogin =
+    state === 'login' && scope !== 'all' && !sessions.some(({ creatorId }) => String(creatorId) === scope);
   // A round in the background gives way to the user, so the button stays theirs.
-  const label = isSyncing && !isRequested ? 'idle' : state;
+  const label = (isSyncing && !isRequested) || isOthersLogin ? 'idle' : state;
   const syncNow = async () => {
     await sync.request(scope === 'all' ? undefined : Number(scope));
     await data.refreshHistory();
@@ -56,6 +59,7 @@ export function OverviewActions({ data, scope, day, onDay }: OverviewActionsProp
       <Button
         size="xs"
         variant="default"
+        className={styles.sync}
         disabled={!canSync || isRequested}
         title={
           canSync

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { CreatorWithStats } from '../../../shared/creators.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { IconRefresh, IconSearch, IconUsers } from '../../shell/ui/icons.ts';
+import { useChosenInSight } from '../../shell/ui/use-chosen-in-sight.ts';
 import { CreatorAvatar } from '../creators/creator-avatar.tsx';
 import styles from './creator-rail.module.css';
 
@@ -17,6 +18,7 @@ interface CreatorRailProps {
 /** Chooses whose scripts are listed. */
 export function CreatorRail({ creators, scope, onChoose, onReload }: CreatorRailProps) {
   const { t } = useTexts();
+  const list = useChosenInSight();
   const [search, setSearch] = useState('');
   const [reloading, setReloading] = useState(false);
   const shown = creators.filter(({ display_name, handle }) =>
@@ -54,7 +56,7 @@ export function CreatorRail({ creators, scope, onChoose, onReload }: CreatorRail
           <IconRefresh size={15} />
         </Button>
       </div>
-      <div className={styles.creators}>
+      <div ref={list} className={styles.creators}>
         <button
           type="button"
           aria-current={scope === 'all' ? 'true' : undefined}
