@@ -186,6 +186,23 @@ test('a workspace that was never in the cloud joins the one that is there', asyn
   expect(copy().state.creators).toHaveLength(1);
 });
 
+test('after a restart, a workspace that is in the cloud makes way for another account’s', async () => {
+  // Older databases have it, and its tags and scripts come anew at each start.
+  service.db.exec("INSERT INTO agencies (name, slug) VALUES ('Local', 'local-agency')");
+  await service.stop();
+  await start();
+  cloud.account({ email: 'bo@example.com', agency: 'South' });
+  Object.assign(cloud.workspace('south'), {
+    revision: 3,
+    state: { tags: [{ id: 1, agency_id: 9, name: 'VIP' }] },
+  });
+  const bo = await signIn('bo@example.com');
+  expect((await bo.get('/api/cloud-health')).body).toMatchObject({ code: 'cloud_not_configured' });
+  expect(service.db.value("SELECT COUNT(*) FROM tags WHERE name = 'VIP'")).toBe(1);
+  ada = await signIn();
+  expect((await ada.get('/api/scripts')).body).toMatchObject([{ title: 'First' }]);
+});
+
 test('whoever works apart from the cloud is told what helps, and it does', async () => {
   const health = async (window = ada) => (await window.get('/api/cloud-health')).body;
   expect(await health()).toMatchObject({ code: 'cloud_not_configured' });

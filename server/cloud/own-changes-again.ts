@@ -1,6 +1,6 @@
 import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
-import { recordOf, safeJson, toNullableInt } from '../base/values.ts';
+import { recordOf, safeJson, toNullableInt, toText } from '../base/values.ts';
 import type { Booking } from '../store/booking.ts';
 import type { Store, Value } from '../store/database.ts';
 import { type FollowedTable, type Row, assignments } from './own-changes-tables.ts';
@@ -80,6 +80,7 @@ export function createMakeAgain(deps: {
     try {
       db.transaction(work);
     } catch (error) {
+      if (isOfDisk(error)) throw error;
       log.warn(`A change to ${name} doesn't fit what another device has saved: ${errorMessage(error)}`);
     }
   }
@@ -174,6 +175,10 @@ export function createMakeAgain(deps: {
     }
   }
 }
+
+/** Nothing is wrong with the change then, and a later try may succeed. */
+const isOfDisk = (error: unknown) =>
+  /^SQLITE_(FULL|IOERR|NOMEM|BUSY|LOCKED|READONLY|CANTOPEN)/.test(toText(recordOf(error).code));
 
 export const eventIdOf = (result: unknown) => toNullableInt(recordOf(recordOf(result).event).id);
 

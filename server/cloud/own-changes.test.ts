@@ -24,15 +24,16 @@ function createDevice(path = ':memory:') {
   const hydrate = createHydrateDesktopState(db);
   return {
     db,
-    async pull(other: { db: Store }, { crash = false } = {}) {
+    own,
+    async pull(other: { db: Store }, onSwapped = () => {}) {
       const copy = new Blob(['{"revision":1,"state":', await desktopStateRows(other.db, agencyId), '}']);
       const { state } = await readEnvelope(copy.stream());
       await hydrate(agencyId, state!, ({ name, swapIn }) => {
-        const swapAndCrash = (then?: () => void) => {
+        const swap = (then?: () => void) => {
           swapIn(then);
-          if (crash) throw new Error('crash');
+          onSwapped();
         };
-        own.renew(agencyId, 1, { name, swapIn: swapAndCrash });
+        own.renew(agencyId, 1, { name, swapIn: swap });
       });
     },
   };
@@ -182,7 +183,10 @@ test('a crash between the other device’s copy and the own changes loses neithe
     await first.pull(there);
     first.db.exec("UPDATE scripts SET title = 'Here'; INSERT INTO notes (fan_id, body) VALUES (1, 'Here')");
     there.db.exec("UPDATE scripts SET body = 'There'");
-    await expect(first.pull(there, { crash: true })).rejects.toThrow('crash');
+    const crash = () => {
+      throw new Error('crash');
+    };
+    await expect(first.pull(there, crash)).rejects.toThrow('crash');
     expect(first.db.value('SELECT title FROM scripts')).toBe('Title');
     first.db.close();
 
@@ -195,4 +199,16 @@ test('a crash between the other device’s copy and the own changes loses neithe
   } finally {
     rmSync(folder, { recursive: true });
   }
+});
+
+test('a disk that is full for a while loses none of the own changes', async () => {
+  const body = 'Long'.repeat(100_000);
+  here.db.run('INSERT INTO notes (fan_id, body) VALUES (1, ?)', [body]);
+  const fill = () => here.db.pragma(`max_page_count = ${here.db.value('PRAGMA page_count')}`);
+  await expect(here.pull(there, fill)).rejects.toThrow('full');
+  expect(here.own.has(agencyId)).toBe(true);
+  here.db.pragma('max_page_count = 1000000');
+  here.own.finish();
+  expect(here.db.all('SELECT body FROM notes ORDER BY id')).toEqual([{ body: 'Note' }, { body }]);
+  expect(warnings).toEqual([]);
 });

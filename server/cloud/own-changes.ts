@@ -1,3 +1,4 @@
+import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
 import { recordOf, safeJson, safeJsonArray } from '../base/values.ts';
 import type { Book, Booking, StoredReports } from '../store/booking.ts';
@@ -203,40 +204,52 @@ export function createOwnChanges(deps: {
   }
 
   /** Makes the changes that are left again. Answers whether there were any. */
-  function finish(agencyId: number): boolean {
+  function finish(): boolean {
     return db.transaction(() => {
-      moveIds(agencyId);
-      const left = db.all<{ change: string }>(
-        'SELECT change FROM own_changes_left WHERE agency_id = ? ORDER BY id',
-        [agencyId],
+      const left = db.all<{ agency_id: number; change: string }>(
+        'SELECT agency_id, change FROM own_changes_left ORDER BY id',
       );
+      if (!left[0]) return false;
       const parts = left.map(({ change }) => recordOf(safeJson(change)) as unknown as { fan?: Row } & Change);
       const fans = new Map<Value, Row>(parts.flatMap(({ fan }) => (fan ? [[fan.id!, fan]] : [])));
       makeAgain(
-        agencyId,
+        left[0].agency_id,
         parts.filter(({ table }) => table),
         fans,
       );
       db.run('DELETE FROM own_changes_left');
-      return left.length > 0;
+      return true;
     });
   }
 
-  // The process may have ended in the middle of it.
-  for (const { id } of db.all<{ id: number }>('SELECT DISTINCT agency_id AS id FROM own_changes_left')) {
-    finish(id);
+  try {
+    // The process may have ended in the middle of it.
+    finish();
+  } catch (error) {
+    deps.log.error(`Changes can't be made again yet: ${errorMessage(error)}`);
   }
+
+  /** Rows of the agency with ids that were given out since. Other agencies' rows take theirs from the same numbers. */
+  const hasAdded = numbered
+    .map(
+      (name) => `EXISTS (SELECT 1 FROM ${name} own
+        WHERE own.id > (SELECT own FROM own_first_ids WHERE agency_id = @agencyId AND table_name = '${name}')
+          AND ${agencyOf(db, name, 'own')} = @agencyId)`,
+    )
+    .join(' OR ');
 
   return {
     book,
+    /** Before a save: a full disk, say, may have kept some of the changes from being made again. */
+    finish,
     /** Whether anything was changed here that the cloud doesn't have, as far as is known. */
     has: (agencyId: number): boolean =>
       db.value<number>(
         `SELECT EXISTS (SELECT 1 FROM own_changes WHERE agency_id = @agencyId)
            OR EXISTS (SELECT 1 FROM own_bookings WHERE agency_id = @agencyId)
            OR EXISTS (SELECT 1 FROM cloud_revisions WHERE agency_id = @agencyId AND NOT is_followed)
-           OR EXISTS (SELECT 1 FROM own_first_ids JOIN sqlite_sequence ON name = table_name
-                      WHERE agency_id = @agencyId AND seq > own)`,
+           OR EXISTS (SELECT 1 FROM own_changes_left WHERE agency_id = @agencyId)
+           OR ${hasAdded}`,
         { agencyId },
       ) === 1,
     /** The agency's rows don't stand on what the cloud has, so whatever differs counts as changed here. */
@@ -276,8 +289,7 @@ export function createOwnChanges(deps: {
      * are. Those to another agency's have to be saved before.
      */
     renew(agencyId: number, revision: number, incoming: Incoming): boolean {
-      // Only a failure can have left any.
-      if (db.get('SELECT 1 FROM own_changes_left')) finish(agencyId);
+      finish();
       const isFollowed = db.value<number>('SELECT is_followed FROM cloud_revisions WHERE agency_id = ?', [
         agencyId,
       ]);
@@ -302,11 +314,12 @@ export function createOwnChanges(deps: {
               JSON.stringify(change),
             ]);
           }
+          moveIds(agencyId);
         });
       } finally {
         follow();
       }
-      return finish(agencyId);
+      return finish();
     },
   };
 }

@@ -94,6 +94,7 @@ export function createWorkspaceSaves(deps: {
   async function send(tie: Tie): Promise<CloudAnswer | undefined> {
     const { revision, token } = tie;
     tie.dirty = false;
+    ownChanges.finish();
     const exported = desktopState(tie.agencyId);
     ownChanges.markSent(tie.agencyId);
     const state = await exported;

@@ -152,6 +152,7 @@ const lifetimeBooking = {
   name: 'lifetime income',
   work: (db: Writer, creatorId: number, { lifetimeTotalCents, now }: LifetimeReport) =>
     upsertCreatorLifetimeRevenue(db, creatorId, lifetimeTotalCents, now),
+  replaces: (later, earlier) => later.lifetimeTotalCents >= earlier.lifetimeTotalCents,
 } satisfies Booking<LifetimeReport>;
 
 export const incomeBookings = [snapshotBooking, batchBooking, lifetimeBooking];

@@ -68,10 +68,11 @@ function findTwin(db: Reader, purchase: Purchase, now: string): Candidate | unde
   const fans = new Map([fan, ...fansNamed(db, creatorId, names)].map((row) => [row.id, row]));
   const known = db
     .all<Candidate>(
+      // The plus sign keeps the database from reading all of the creator's events.
       `SELECT e.*, r.raw_payload FROM events e
        JOIN revenue_events r ON r.source_hash = e.source_hash AND r.creator_id = e.creator_id
        WHERE e.fan_id IN (SELECT value FROM json_each(@fans)) AND e.creator_id = @creatorId
-         AND e.amount_cents = @amountCents AND e.currency = @currency AND e.platform = @platform`,
+         AND e.amount_cents = @amountCents AND e.currency = @currency AND +e.platform = @platform`,
       { fans: JSON.stringify([...fans.keys()]), creatorId, amountCents, currency, platform },
     )
     .filter((event) => normalizeRevenueType(event.type) === 'media')
