@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
+import { settled } from '../server/testing/fake-clock.ts';
 import type { OwnMessage } from '../shared/fansly/page-channels.ts';
 import { createChatIdentities } from './chat/identities.ts';
 import { createSending } from './sending.ts';
@@ -318,6 +319,32 @@ test('the agent answers with one message, however often it tries', async () => {
   for (let tries = 0; tries < 12; tries += 1) await send();
   expect(await send()).toMatchObject({ ok: true, alreadyDelivered: true });
   expect(ours()).toBe(1);
+});
+
+test('the agent may say the same again to another message, but nothing after a sleep', async () => {
+  const chat = openChat();
+  const { sendOndiActionToFansly } = chat.load();
+  const readMessages: string[] = [];
+  const answer = (draftId: number) => {
+    readMessages.push(chat.world.write(chat.chat, chat.sam, 'how are you?').id);
+    const sendBefore = new Date(chat.clock.millis() + 45_000).toISOString();
+    const order = { ...chat.reply, draftId, triggerKind: 'inbound', readMessages, sendBefore };
+    return sendOndiActionToFansly(order);
+  };
+  const ours = () => chat.chat.messages.filter(({ senderId }) => senderId === chat.ada.id).length;
+  for (const draftId of [7, 8]) expect(await chat.finish(answer(draftId))).toMatchObject({ ok: true });
+  expect(ours()).toBe(2);
+
+  const looks = () => chat.log.to('/message', { method: 'GET' }).length;
+  const before = looks();
+  const late = answer(9);
+  while (looks() === before) await chat.clock.pass(100);
+  // The computer falls asleep between the last look and the message.
+  const hasFailed = expect(late).rejects.toThrow('message_not_delivered');
+  await settled();
+  chat.clock.advance(3_600_000);
+  await hasFailed;
+  expect(ours()).toBe(2);
 });
 
 test('the agent sends nothing into a chat that has gone on', async () => {

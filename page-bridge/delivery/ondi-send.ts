@@ -91,7 +91,15 @@ export function createOndiSend({
       ? ['draft', fields.draftId]
       : [groupId, fanAccountId, action.action, text, priceCents, mediaKey(paidMedia)];
     return lock.run(JSON.stringify(message), failed(action, 'stage_busy'), (attempt) =>
-      sendOndiActionToFansly(action, attempt),
+      sendOndiActionToFansly(action, {
+        ...attempt,
+        note(progress) {
+          // The computer may have slept since the last look at the chat.
+          if (progress.state === 'leaving' && clock.millis() >= action.sendBefore)
+            throw new Error(notDelivered);
+          attempt.note(progress);
+        },
+      }),
     );
   };
 
@@ -179,14 +187,18 @@ const failed = ({ action }: Action, reason: string): OndiSendResult => ({
   delivery: null,
 });
 
-/** The creator's own words of the last minutes. An offer without media was none. */
+/**
+ * The creator's own words of the last minutes, since what they answer: the same may well be said twice. An offer without
+ * media was none.
+ */
 function findSameMessage(
   { messages }: ChatMessages,
-  { text, action, fanAccountId, orderedAt }: Action,
+  { text, action, fanAccountId, orderedAt, readMessages }: Action,
   now: number,
 ): FanslyRecord | undefined {
   const longestAgo = SAME_MESSAGE_MS + (now - orderedAt || 0);
-  return messages.find((message) => {
+  const answered = messages.findIndex(({ id }) => readMessages.includes(firstText(id)));
+  return messages.slice(0, answered < 0 ? undefined : answered).find((message) => {
     const senderId = normalizeFanslyAccountId(message.senderId);
     const isOurs = senderId !== '' && senderId !== fanAccountId;
     const age = now - timeOf(message.createdAt);

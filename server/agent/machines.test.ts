@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { describe, expect, onTestFinished, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { OndiDeliveryAction } from '../../shared/agent.ts';
 import { cloudOnly, sessionCookie } from '../testing/cloud-service.ts';
 import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
@@ -363,6 +363,39 @@ describe('with an order given out', () => {
     },
   );
 });
+
+test(
+  'who has nothing to send waits for no save, and who gets none through in a minute stands back',
+  slow,
+  async () => {
+    const agency = await startAgency((below) => Math.floor(below / 2));
+    onTestFinished(() => agency.stop());
+    const ada = agency.machines[0]!;
+    const route = 'PUT /desktop-state';
+    let goOn!: () => void;
+    const until = new Promise<void>((resolve) => (goOn = resolve));
+    const saves = agency.cloud.callsTo(route).length;
+    agency.cloud.always(route, { until });
+    const saving = agency.save(ada);
+    await vi.waitUntil(() => agency.cloud.callsTo(route).length > saves);
+    expect(await agency.askForOrders(ada)).toEqual([]);
+
+    agency.asks('400000000', 'how was your day?');
+    await agency.wait(100 * second);
+    await agency.readInbox(ada);
+    const orders = agency.askForOrders(ada);
+    const isWaiting = () => ada.service.db.value(`SELECT COUNT(*) FROM ai_agent_drafts`) === 1;
+    await vi.waitUntil(isWaiting);
+    await sleep(100);
+    await agency.wait(60 * second);
+    expect(await orders).toEqual([]);
+    goOn();
+    agency.cloud.always(route);
+    await saving;
+    await agency.wait(round);
+    expect(await agency.askForOrders(ada)).toHaveLength(1);
+  },
+);
 
 test('without the cloud the agent writes to nobody, and a person does', slow, async () => {
   const agency = await startAgency((below) => Math.floor(below / 2));

@@ -5,7 +5,8 @@ import type { Claim } from '../base/ports.ts';
 import type { WorkspaceSaves } from './workspace-saves.ts';
 import type { WorkspaceTies } from './workspace-ties.ts';
 
-const mostRounds = 6;
+/** Where others save all the time, it may take a few rounds to get through. */
+const longestMs = 60_000;
 
 /**
  * The cloud takes a save only from a machine that knows all that was saved before. So a note that it takes is the first
@@ -26,12 +27,11 @@ export function createClaim(deps: {
     }
     return new Promise((resolve, reject) => {
       let takeBack: (() => void) | undefined;
-      let rounds = 0;
       let isDecided = false;
       const decide = (answer: () => void) => {
         if (isDecided) return;
         isDecided = true;
-        patience?.cancel();
+        patience.cancel();
         answer();
       };
       const tryNote = () => {
@@ -52,7 +52,7 @@ export function createClaim(deps: {
         if (!isDecided && !takeBack) tryNote();
         decide(() => resolve(true));
       };
-      const patience = patienceMs === undefined ? undefined : deps.clock.after(patienceMs, giveUp);
+      const patience = deps.clock.after(patienceMs ?? longestMs, giveUp);
       const cargo = {
         load() {
           if (isDecided) return true;
@@ -63,7 +63,6 @@ export function createClaim(deps: {
           if (isDecided) return;
           takeBack?.();
           takeBack = undefined;
-          if (++rounds === mostRounds) giveUp();
         },
       };
       deps.saves.saveWith(tie, cargo).then(

@@ -22,7 +22,7 @@ const lastRetryMs = 5 * 60_000;
 export interface Cargo {
   /** Right before each upload. False when there is nothing to bring. */
   load(): boolean;
-  /** The cloud has refused the upload. */
+  /** It didn't get there. `load` is called again. */
   unload(): void;
 }
 
@@ -228,15 +228,21 @@ export function createWorkspaceSaves(deps: {
   }
 
   /** Saves the workspace with something that only counts once the cloud has it. */
-  const saveWith = (tie: Tie, cargo: Cargo): Promise<SaveOutcome> =>
-    hurry([tie], async () => {
-      // What is on its way already lacks it.
-      while (tie.saving) await tie.saving.catch(() => undefined);
-      if (!cargo.load()) return { ok: false, skipped: true };
+  async function saveWith(tie: Tie, cargo: Cargo): Promise<SaveOutcome> {
+    // Mostly there is nothing, and whoever asks needn't wait for the cloud to learn that.
+    if (!cargo.load()) return { ok: false, skipped: true };
+    return hurry([tie], async () => {
+      if (tie.saving) {
+        // What is on its way already lacks it.
+        cargo.unload();
+        while (tie.saving) await tie.saving.catch(() => undefined);
+        if (!cargo.load()) return { ok: false, skipped: true };
+      }
       tie.queued?.cancel();
       tie.queued = undefined;
       return save(tie, cargo);
     });
+  }
 
   /**
    * Saves every workspace that has unsaved changes. Fails when the cloud is away; what it refuses for good is lost and

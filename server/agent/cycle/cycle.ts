@@ -82,8 +82,7 @@ export function createCycleRoute(
     });
     if (!isClaimed) plan.stop = cloudIsAway;
     const { settings, stop, sentToday, readyActions } = plan;
-    const sendBefore = deps.orders.sendBefore();
-    const actions = isClaimed ? plan.orders.map(({ action }) => ({ ...action, sendBefore })) : [];
+    const actions = isClaimed ? plan.orders.map(({ action }) => action) : [];
 
     const counts = {
       candidates: candidates.length,

@@ -71,6 +71,7 @@ export function ondiDeliveryPayload(deps: ActionDeps, draft: AiAgentDraftRow, se
     priceCents: offer?.priceCents ?? 0,
     mediaItems: (offer?.mediaItems ?? []) as OndiDeliveryAction['mediaItems'],
     customMix: offer?.isCustomMix ?? false,
+    sendBefore: orders.sendBefore(),
   };
   return { action, takeBack: orders.note(draft, sessionId) };
 }

@@ -47,7 +47,7 @@ export function createPrepareRoute(deps: ActionDeps & { scope: AccessScope }): R
       return order.takeBack;
     };
     await deps.claim(signedIn(request).agency.id, note, { patienceMs });
-    response.json({ ok: true, action: { ...order!.action, sendBefore: deps.orders.sendBefore() } });
+    response.json({ ok: true, action: order!.action });
   };
 
   function prepare(request: Request): SendOrder {

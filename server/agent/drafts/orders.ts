@@ -8,7 +8,8 @@ import { unprovenDrafts } from './unproven.ts';
 // some time for it, in which nobody else gets one for that chat. A window that is gone can't report, so afterwards the
 // next one goes on: it looks for the message first, and the late page of the first one sends nothing any more.
 
-const sendWithinMs = 40_000;
+/** Counted from before the order is saved, however long that takes: no other machine can see it earlier. */
+const sendWithinMs = 45_000;
 /** Two rounds of another window, counted from when it sees the order: the machines' clocks may differ. */
 const heldMs = 50_000;
 
