@@ -10,9 +10,10 @@ import { drafts, findPlace, isSettledThere, isUnsent } from './own-drafts.ts';
 const same: Record<string, string> = {
   vault_items: 'creator_id = @creator_id AND fansly_media_id = @fansly_media_id AND album_id = @album_id',
   revenue_goals: 'agency_id = @agency_id AND creator_id IS @creator_id',
-  // One message of the agent's that both have found in the chat. It never writes the same twice within minutes.
+  // One message of the agent's that both have found in the chat. It doesn't offer the same twice within minutes.
   ppv_offers: `delivery_source = 'ondi' AND @delivery_source = 'ondi' AND fan_id = @fan_id
-    AND script_body = @script_body AND abs(julianday(sent_at) - julianday(@sent_at)) * 1440 < 10`,
+    AND script_id IS @script_id AND script_body = @script_body
+    AND abs(julianday(sent_at) - julianday(@sent_at)) * 1440 < 10`,
   ppv_offer_media: 'offer_id = @offer_id AND position = @position',
 };
 /** The same for rows of which nobody knows whether they are new. Every agency begins with the same scripts. */

@@ -70,6 +70,18 @@ test.each<[name: string, here: string, there: string, question: string, answer: 
     [{ title: 'Here' }],
   ],
   [
+    'one message of the agent’s that both have found, and another one in the same words',
+    `INSERT INTO ppv_offers (agency_id, creator_id, fan_id, script_id, script_title, script_body, status,
+       delivery_source, sent_at)
+     VALUES (3, 1, 1, 1, '', 'for you?', 'sent', 'ondi', '2026-03-10T12:00:00.000Z'),
+       (3, 1, 1, NULL, '', 'for you?', 'sent', 'ondi', '2026-03-10T12:05:00.000Z')`,
+    `INSERT INTO ppv_offers (agency_id, creator_id, fan_id, script_id, script_title, script_body, status,
+       delivery_source, sent_at)
+     VALUES (3, 1, 1, 1, '', 'for you?', 'sent', 'ondi', '2026-03-10T12:00:20.000Z')`,
+    'SELECT script_id FROM ppv_offers ORDER BY script_id',
+    [{ script_id: null }, { script_id: 1 }],
+  ],
+  [
     'a row deleted here, edited and used there',
     'DELETE FROM scripts',
     `UPDATE scripts SET title = 'There';
