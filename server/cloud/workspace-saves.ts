@@ -235,7 +235,7 @@ export function createWorkspaceSaves(deps: {
       if (tie.saving) {
         // What is on its way already lacks it.
         cargo.unload();
-        while (tie.saving) await tie.saving.catch(() => undefined);
+        while (tie.saving !== undefined) await tie.saving.catch(() => undefined);
         if (!cargo.load()) return { ok: false, skipped: true };
       }
       tie.queued?.cancel();
