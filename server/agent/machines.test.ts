@@ -44,6 +44,7 @@ async function startAgency(random: Random) {
   const sales: { fan: string; cents: number; at: number; medium: string }[] = [];
   let lastId = 900_000_000;
   let drafts = 0;
+  const pages = new Set<Promise<unknown>>();
   let scriptId = 0;
 
   /** No two machines get the same words, as from the real model. */
@@ -209,7 +210,10 @@ async function startAgency(random: Random) {
     const approved = random(2) === 0 ? await approve(machine) : [];
     for (const order of [...approved, ...(await askForOrders(machine))]) {
       // The window waits no longer than this.
-      const outcome = await Promise.race([send(machine, order), sleep(80)]);
+      const sending = send(machine, order);
+      pages.add(sending);
+      void sending.catch(() => undefined).then(() => pages.delete(sending));
+      const outcome = await Promise.race([sending, sleep(80)]);
       if (outcome !== 'lost') continue;
       // The power goes: nothing more is saved.
       machine.isCutOff = true;
@@ -233,11 +237,17 @@ async function startAgency(random: Random) {
     }
   }
 
+  /** Pages that still hang, or are slow where others are at work, end as well. */
+  async function passUntilQuiet() {
+    while (pages.size) await pass(1);
+  }
+
   /** Until every fan has that many answers, and a while longer, in which one more could come. */
   async function passUntilAnswered(answers: Record<string, number>) {
     const isDone = () => Object.entries(answers).every(([fan, count]) => answersTo(fan).length >= count);
     for (let rounds = 0; rounds < 40 && !isDone(); rounds++) await pass(1);
     await pass(4);
+    await passUntilQuiet();
     const given = Object.keys(answers).map((fan) => [fan, answersTo(fan).length]);
     expect(Object.fromEntries(given)).toEqual(answers);
   }
@@ -264,8 +274,7 @@ async function startAgency(random: Random) {
       sales.push({ fan, cents: 2500, at: now(), medium: offer?.medium ?? 'unknown' });
     },
     async stop() {
-      // Pages that still hang have time to end.
-      await pass(4);
+      await passUntilQuiet();
       for (const { service } of machines) await service.stop();
       await cloud.stop();
     },
@@ -280,7 +289,7 @@ function randomOf(seed: number): Random {
 /** As the workspace is in the cloud. */
 const offersIn = (cloud: CloudStandIn): any[] => cloud.workspace('north').state.ppvOffers;
 
-test.concurrent.each([1, 2, 3])(
+test.each([1, 2, 3])(
   'each message and each purchase gets one answer, and each offer stands in the books once (%i)',
   async (seed) => {
     const random = randomOf(seed);
