@@ -8,6 +8,7 @@ import type { WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import { recordOf } from '../base/values.ts';
 import type { Reader } from '../store/database.ts';
+import type { CloudAccountClient } from './account-client.ts';
 import type { Mirror } from './mirror.ts';
 import type { OtherWorkspaces } from './other-workspaces.ts';
 import type { OwnChanges } from './own-changes.ts';
@@ -21,6 +22,7 @@ export function createCopiesRoutes(deps: {
   db: Reader;
   clock: Clock;
   activeAgencyId: ActiveAgencyId;
+  cloudAccount: Pick<CloudAccountClient, 'isConfigured'>;
   ties: WorkspaceTies;
   sessions: Pick<Sessions, 'isFromCloud'>;
   otherWorkspaces: Pick<OtherWorkspaces, 'findLoss'>;
@@ -57,7 +59,7 @@ export function createCopiesRoutes(deps: {
 
   /** What is done in a workspace in a file stays there, and no later try brings it to the cloud. */
   function isApart({ auth }: Request): boolean {
-    if (!auth) return false;
+    if (!auth || !deps.cloudAccount.isConfigured) return false;
     const { id } = auth.agency;
     const tie = deps.ties.get(id);
     if (tie && tie.failure !== 'refused' && tie.failure !== 'signed out') return false;

@@ -16,8 +16,8 @@ let service: TestService;
 let ada: Caller & { token: string };
 let creatorId: number;
 
-const start = async () => {
-  const env = { ...cloud.env, CRM_DATABASE_PATH: join(folder, 'crm.sqlite') };
+const start = async (settings: NodeJS.ProcessEnv = {}) => {
+  const env = { ...cloud.env, CRM_DATABASE_PATH: join(folder, 'crm.sqlite'), ...settings };
   service = await startTestService({ env, http: fetch });
 };
 const as = (token: string) => ({ ...caller(service.baseUrl, { cookie: `crm_session=${token}` }), token });
@@ -225,6 +225,13 @@ test('whoever works apart from the cloud is told what helps, and it does', async
   expect(await health()).toMatchObject({ code: 'cloud_not_configured' });
   await ada.patch(`/api/scripts/${(await ada.get('/api/scripts')).body[0].id}`, { body: 'Offline' });
   expect(await health()).toMatchObject({ code: 'cloud_sign_in_needed' });
+  // Nobody can sign in to a cloud whose address isn't set any more.
+  await service.stop();
+  await start({ DOVRA_AUTH_API_URL: '' });
+  ada = await signIn();
+  expect(await health()).toMatchObject({ code: 'cloud_not_configured' });
+  await service.stop();
+  await start();
   cloud.comeBack();
   ada = await signIn();
   await saved();
