@@ -36,6 +36,8 @@ export function createEarningsPage({ site, readPage, pause, clock, log }: Earnin
       try {
         await page.load(address, { timeoutMs });
         if (isEarningsPageUrl(page.url)) return true;
+        // Fansly's home page may renew the sign-in; the same address would lead here again.
+        if (isLoginAddress(page.url)) return false;
       } catch (error) {
         if (error instanceof PlatformError && error.code === 'TIMEOUT') {
           await page.stop();
@@ -60,9 +62,13 @@ export function createEarningsPage({ site, readPage, pause, clock, log }: Earnin
     return !(await isLoginSurface(page)) && loadEarningsPage(page, { attempts: 2, timeoutMs: 12_000 });
   }
 
+  function isLoginAddress(address: string) {
+    const url = URL.parse(address);
+    return url?.origin === site.webOrigin && /^\/(login|signin|auth)(\/|$)/i.test(url.pathname);
+  }
+
   async function isLoginSurface(page: Page) {
-    const url = URL.parse(page.url);
-    if (url?.origin === site.webOrigin && /^\/(login|signin|auth)(\/|$)/i.test(url.pathname)) return true;
+    if (isLoginAddress(page.url)) return true;
     const text = await readPage(page).catch(() => '');
     return /sign\s*up\s+(login|sign\s?in)\s+with|create\s+account/i.test(text);
   }

@@ -550,7 +550,7 @@ test('whoever is known to be signed out costs one look, until she is signed in a
     text: () => 'Total $5.00',
   });
   await sync();
-  expect(visits.length).toBeGreaterThan(3);
+  expect(visits).toEqual(['/creator/earnings/statistics', '/home', '/c1']);
   visits.length = 0;
   expect(await sync()).toMatchObject({ results: [{ reason: 'fansly_session_not_logged_in' }] });
   expect(visits).toEqual(['/home']);
