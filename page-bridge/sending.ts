@@ -8,6 +8,7 @@ import type { PageContext } from './context.ts';
 import { createApiDelivery, readMessageIds } from './delivery/api-delivery.ts';
 import { createAttachmentBuilder } from './delivery/attachments.ts';
 import { createDeliveryChecks } from './delivery/checks.ts';
+import { createFanslyClock } from './delivery/fansly-clock.ts';
 import { createFanslyRequests } from './delivery/fansly-requests.ts';
 import { createOndiSend } from './delivery/ondi-send.ts';
 import { createOwnMessages } from './delivery/own-messages.ts';
@@ -41,6 +42,7 @@ export function createSending(
     requests,
     resolveMediaLookup,
     lock: createSendLock(context),
+    fanslyClock: createFanslyClock(context),
     ownMessages: createOwnMessages(context),
     checks: createDeliveryChecks({ ...context, requests }),
     findSessionProblem: createSessionProbe({ ...context, gateway }),

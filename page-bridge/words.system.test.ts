@@ -62,3 +62,24 @@ test('words are told as sent when Fansly took them, and the half-written message
   };
   await Promise.all(chats.map(check));
 });
+
+test.each([-600_000, 600_000])(
+  'a text is known again though the clocks are %i ms apart, and is not taken for an earlier one',
+  async (apart) => {
+    const { site, chats } = await openChats([{}], { now: () => Date.now() + apart });
+    const [chat] = chats as [OpenChat];
+    const fail = (hasKept: boolean) =>
+      site.faults.answer('/message', {
+        method: 'POST',
+        times: 1,
+        status: 500,
+        when: () => !hasKept || site.world.write(chat.chat, chat.fansly, 'Hi') !== null,
+      });
+    site.world.write(chat.chat, chat.fansly, 'Hi', { at: site.world.now() - 60_000 });
+    fail(false);
+    expect(await chat.stage({ text: 'Hi', stageMode: 'quick' })).toMatchObject({ ok: false, sent: false });
+    fail(true);
+    expect(await chat.stage({ text: 'Hi', stageMode: 'quick' })).toMatchObject({ ok: true });
+    expect(chat.chat.messages).toHaveLength(2);
+  },
+);

@@ -234,6 +234,8 @@ export interface ObservedResponse {
   contentType: string;
   /** What the page asked for it as, such as `XHR`, `Fetch` or `Document`. */
   resourceType: string;
+  /** By how much the server's clock is ahead of this machine's, if it told the time. */
+  clockAheadMs?: number | undefined;
 }
 
 export interface PostedRequest {

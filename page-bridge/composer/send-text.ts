@@ -1,6 +1,7 @@
 /** The last step through the composer: text and Send at once, then the proof, and the chatter's own words again. */
 import type { PageContext } from '../context.ts';
 import type { DeliveryChecks, SentMessage } from '../delivery/checks.ts';
+import type { FanslyClock } from '../delivery/fansly-clock.ts';
 import type { OwnMessages } from '../delivery/own-messages.ts';
 import { proveOwnMessage, type OwnProof } from '../delivery/own-proof.ts';
 import type { SendAttempt } from '../delivery/send-lock.ts';
@@ -12,6 +13,7 @@ import { STAGING_PRIORITY } from './request.ts';
 export interface SendTextNeeds extends Pick<PageContext, 'clock'> {
   checks: Pick<DeliveryChecks, 'verifySentMessageDelivery'>;
   ownMessages: OwnMessages;
+  fanslyClock: FanslyClock;
   drafts: Drafts;
 }
 
@@ -27,10 +29,10 @@ interface TextToSend {
 
 /** What became of it, or why nothing was sent. */
 export async function sendText(
-  { clock, checks, ownMessages, drafts }: SendTextNeeds,
+  { clock, checks, ownMessages, fanslyClock, drafts }: SendTextNeeds,
   { hands, attempt, beforeClick, isWhole, ...message }: TextToSend,
 ): Promise<OwnProof | 'text_not_filled' | 'send_button_not_found'> {
-  const sent = { ...message.sent, leftAt: clock.millis(), otherIds: ownMessages.takenIds() };
+  const sent = { ...message.sent, notBefore: fanslyClock.earliest(), otherIds: ownMessages.takenIds() };
   const watch = ownMessages.watch(sent.groupId, sent.content);
   const draft = drafts.take(hands.document, sent.content);
   const leave = () => attempt.note({ state: 'leaving', sent });

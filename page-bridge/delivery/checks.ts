@@ -48,8 +48,8 @@ export interface SentMessage {
   attachmentIds?: readonly string[];
   /** The messages that the chat held before. Without them an old one of the same text could pass for this one. */
   earlierIds?: readonly string[];
-  /** When it left, in case the chat wasn't read before. */
-  leftAt?: number;
+  /** The earliest time that Fansly can have written on it, in case the chat wasn't read before. */
+  notBefore?: number;
   /** Messages that surely are others. */
   otherIds?: readonly string[];
   /** The fan's own words prove nothing. */
@@ -91,8 +91,6 @@ const DELIVERY_ATTEMPTS = 8;
 export const LEAST_ATTEMPTS = 2;
 const DELIVERY_PAUSE_MS = 450;
 const BUNDLE_MESSAGE = 2;
-/** By how much Fansly's clock may be behind this machine's. */
-const CLOCKS_DIFFER_MS = 120_000;
 
 interface CheckNeeds {
   clock: PageContext['clock'];
@@ -152,7 +150,7 @@ export function createDeliveryChecks({ clock, requests }: CheckNeeds): DeliveryC
       sent.messageId !== '' ||
       Boolean(sent.attachmentIds?.length) ||
       sent.earlierIds !== undefined ||
-      sent.leftAt !== undefined;
+      sent.notBefore !== undefined;
     let absent = false;
     let wrongPrice: PriceVerification | undefined;
 
@@ -222,5 +220,5 @@ function isSentMessage(message: FanslyRecord, sent: SentMessage): boolean {
   }
   if (sent.otherIds?.includes(id)) return false;
   if (sent.earlierIds) return !sent.earlierIds.includes(id);
-  return sent.leftAt !== undefined && timeOf(message.createdAt) >= sent.leftAt - CLOCKS_DIFFER_MS;
+  return sent.notBefore !== undefined && timeOf(message.createdAt) >= sent.notBefore;
 }

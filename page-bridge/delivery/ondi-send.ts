@@ -20,6 +20,7 @@ import {
   refusal,
   timeOf,
 } from './fansly-answers.ts';
+import type { FanslyClock } from './fansly-clock.ts';
 import type { ChatMessages, FanslyRequests } from './fansly-requests.ts';
 import { mayStillArrive, type SendAttempt, type SendLock } from './send-lock.ts';
 import type { FindSessionProblem } from './session.ts';
@@ -40,6 +41,7 @@ export interface OndiSendResult {
 
 interface OndiSendNeeds extends Pick<PageContext, 'clock'> {
   lock: SendLock;
+  fanslyClock: Pick<FanslyClock, 'now'>;
   requests: FanslyRequests;
   checks: DeliveryChecks;
   findSessionProblem: FindSessionProblem;
@@ -73,6 +75,7 @@ function readAction(fields: JobFields) {
 
 export function createOndiSend({
   clock,
+  fanslyClock,
   lock,
   requests,
   checks,
@@ -111,7 +114,8 @@ export function createOndiSend({
     if (partner && partner !== action.fanAccountId) return failed(action, 'invalid_ondi_action');
 
     const chat = await requests.readMessages(action.groupId, { priority });
-    const same = chat && findSameMessage(chat, action, clock.millis());
+    const orderedAgo = clock.millis() - action.orderedAt || 0;
+    const same = chat && findSameMessage(chat, action, fanslyClock.now() - orderedAgo - SAME_MESSAGE_MS);
     if (same) {
       const sentAt = new Date(timeOf(same.createdAt)).toISOString();
       return {
@@ -193,17 +197,16 @@ const failed = ({ action }: Action, reason: string): OndiSendResult => ({
  */
 function findSameMessage(
   { messages }: ChatMessages,
-  { text, action, fanAccountId, orderedAt, readMessages }: Action,
-  now: number,
+  { text, action, fanAccountId, readMessages }: Action,
+  since: number,
 ): FanslyRecord | undefined {
-  const longestAgo = SAME_MESSAGE_MS + (now - orderedAt || 0);
   const answered = messages.findIndex(({ id }) => readMessages.includes(firstText(id)));
   return messages.slice(0, answered < 0 ? undefined : answered).find((message) => {
     const senderId = normalizeFanslyAccountId(message.senderId);
     const isOurs = senderId !== '' && senderId !== fanAccountId;
-    const age = now - timeOf(message.createdAt);
+    const isRecent = timeOf(message.createdAt) > since;
     const isComplete = action === 'reply' || messageAttachmentIds(message).length > 0;
-    return isOurs && isComplete && age < longestAgo && normalizedMessageContent(message) === oneLine(text);
+    return isOurs && isComplete && isRecent && normalizedMessageContent(message) === oneLine(text);
   });
 }
 

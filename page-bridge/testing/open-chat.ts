@@ -6,8 +6,8 @@ import type { StageResult } from '../composer/result.ts';
 
 export type OpenChat = Awaited<ReturnType<typeof openChats>>['chats'][number];
 
-export async function openChats(looks: Partial<Look>[]) {
-  const app = await startAppOnFansly({ creators: looks });
+export async function openChats(looks: Partial<Look>[], options: { now?: () => number } = {}) {
+  const app = await startAppOnFansly({ creators: looks, ...options });
   const { site, creators, embed, window } = app;
 
   async function openChat({ fansly, ...creator }: AppCreator) {

@@ -61,6 +61,8 @@ export interface PagePushes {
   /** How the session's own pages sign their API requests, by lower-case name. */
   'dovra-fansly-api-headers': Readonly<Record<string, string>>;
   'dovra-own-message': OwnMessage;
+  /** By how many milliseconds Fansly's clock is ahead of this machine's. */
+  'dovra-fansly-clock': number;
   /** Fansly has announced something that the shell could not read itself. */
   'dovra:purchase-probe': void;
   /** Nobody has told who paid for this. The page reports it again with the fan of its chat. */

@@ -43,6 +43,8 @@ interface Options {
   worksInBackground?: boolean;
   /** Settings of the shell and the service. */
   env?: Record<string, string>;
+  /** The site's clock. */
+  now?: () => number;
   /** The window shows the app's own screens, with the creators' pages in them. Otherwise a test embeds what it needs. */
   screens?: boolean;
 }
@@ -65,9 +67,9 @@ export interface AppOnFansly {
 const pageBridge: FanslyPageScript = { source: bridge, address: 'file:///page-bridge' };
 
 export async function startAppOnFansly(options: Options = {}): Promise<AppOnFansly> {
-  const { creators: wanted = 1, script = pageBridge, userData = temporaryFolder(), env } = options;
+  const { creators: wanted = 1, script = pageBridge, userData = temporaryFolder(), env, now } = options;
   const { screens = false, worksInBackground } = options;
-  const site = await startFanslySite();
+  const site = await startFanslySite({ ...(now && { now }) });
   onTestFinished(() => site.close());
   const service = await startTestService({ clock: runningClock(), http: site.fetch, env });
   onTestFinished(() => service.stop());

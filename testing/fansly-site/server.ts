@@ -43,6 +43,7 @@ export async function serveSite(options: ServerOptions): Promise<{ server: Serve
 
   function answerApiRequest(request: LoggedRequest, response: ServerResponse, fault?: AnswerFault) {
     response
+      .setHeader('date', new Date(world.now()).toUTCString())
       .setHeader('access-control-allow-origin', webOrigin)
       .setHeader('access-control-allow-credentials', 'true')
       .setHeader('access-control-expose-headers', 'Retry-After')

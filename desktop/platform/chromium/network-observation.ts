@@ -109,13 +109,16 @@ export class NetworkObservation {
   #received({ requestId, response, type }: Protocol.Network.ResponseReceivedEvent) {
     const post = this.#posts.get(requestId);
     if (post) post.status = response.status;
-    const header = Object.entries(response.headers).find(([name]) => name.toLowerCase() === 'content-type');
+    const header = (wanted: string) =>
+      String(Object.entries(response.headers).find(([name]) => name.toLowerCase() === wanted)?.[1] ?? '');
+    const clockAheadMs = Date.parse(header('date')) - (response.responseTime ?? NaN);
     const observed: ObservedResponse = {
       url: response.url,
       status: response.status,
       mimeType: response.mimeType,
-      contentType: String(header?.[1] ?? ''),
+      contentType: header('content-type'),
       resourceType: type,
+      ...(Number.isFinite(clockAheadMs) && { clockAheadMs }),
     };
     const observers = [...this.#observers].filter((observer) =>
       attempt(observer, () => observer.wants(observed)),

@@ -1,0 +1,18 @@
+/** Fansly's time, by which messages are dated. This machine's clock may be hours off. */
+import type { PageContext } from '../context.ts';
+
+export interface FanslyClock {
+  now(): number;
+  /** The earliest time that Fansly may write on what leaves now. */
+  earliest(): number;
+}
+
+/** Fansly's own servers may differ by so much; and this machine's clock, as long as nobody knows better. */
+const DIFFER_MS = { known: 10_000, unknown: 120_000 };
+
+export function createFanslyClock({ clock, shell }: Pick<PageContext, 'clock' | 'shell'>): FanslyClock {
+  let aheadMs: number | undefined;
+  shell.on('dovra-fansly-clock', (told) => (aheadMs = told as number));
+  const now = () => clock.millis() + (aheadMs ?? 0);
+  return { now, earliest: () => now() - DIFFER_MS[aheadMs === undefined ? 'unknown' : 'known'] };
+}
