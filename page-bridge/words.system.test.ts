@@ -15,8 +15,8 @@ const write = ({ page }: OpenChat, text: string) =>
     const shadow = [...document.querySelectorAll('*')].find((one) => one.shadowRoot)?.shadowRoot;
     const field = (shadow ?? document).querySelector('textarea, [contenteditable]');
     field.focus();
-    if ('value' in field) field.value = ''; else field.textContent = '';
-    document.execCommand('insertText', false, ${JSON.stringify(text)});
+    if ('value' in field) field.select(); else getSelection().selectAllChildren(field);
+    document.execCommand('${text ? 'insertText' : 'delete'}', false, ${JSON.stringify(text)});
   })()`);
 
 test('words are told as sent when Fansly took them, and the half-written message stands there again', async () => {

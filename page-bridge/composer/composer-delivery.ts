@@ -149,8 +149,8 @@ export async function sendViaFanslyComposerDom(
   }
 
   async function resultOf(delivery: OwnProof): Promise<StageResult> {
-    // What Fansly refused still hangs in the composer.
-    if (!delivery.ok) await clearMessage();
+    // It still hangs in the composer, even when a server that failed has kept it.
+    if (!delivery.accepted) await clearMessage();
     return {
       ok: delivery.ok,
       staged: delivery.ok,

@@ -1,92 +1,134 @@
 /**
- * What the chatter has half written in the message field. A staging needs the field for its own text, and gives it back
- * as it was.
+ * What the chatter has half written in the message field. A staging needs the field for its own text, and only until
+ * that has left: then their words stand there again, as do letters that they typed meanwhile. So nobody sends the staged
+ * text once more, and nothing is lost with a change of chat.
  */
+import type { OwnMessages } from '../delivery/own-messages.ts';
 import { findComposer } from './finder.ts';
 import type { Hands } from './hands.ts';
 import { fillComposerText, textInField } from './message.ts';
-import { sameText } from './nodes.ts';
+import { sameText, textAfter } from './nodes.ts';
 
 export interface Draft {
-  /** Once Send was pressed: puts the draft back as soon as the page has emptied the field. */
-  followField(hands: Hands): void;
-  /**
-   * Ends it. What has been written since stays as it is. A staged text that is `kept` stands in the field where there is
-   * no draft.
-   */
-  giveBack(hands: Hands, kept: boolean): Promise<void>;
+  /** Puts the staged text into the field. False when the page doesn't take it. */
+  fill(): boolean;
+  /** Once Send was pressed. Words are the user's again when the message has left, or the page has emptied the field. */
+  follow(hasLeft: () => boolean): void;
+  /** Ends it. A staged text that is `kept` stands in the field where the user has written nothing. */
+  end(kept: boolean): void;
 }
 
 export interface Drafts {
-  /** Just before the staged text takes its place. */
-  take(document: Document, stagedText: string): Draft;
+  take(hands: Hands, stagedText: string): Draft;
 }
 
-/** The page empties the field at the press, or when Fansly has answered. A text that was refused it may leave there. */
-const EMPTYING_MS = 1_500;
-const REFUSED_MS = 300;
-const AGAIN_MS = 90;
 const LOOK_MS = 30;
+/** Pages empty the field at the press, with the answer, or at both. */
+const EMPTYING_MS = 1_500;
+/** After Enter or a click the field may be empty because the user has sent their words. Their request shows that soon. */
+const SENDING_LOOKS = 5;
 
-export function createDrafts(): Drafts {
+export function createDrafts(ownMessages: OwnMessages): Drafts {
   /** A text of ours that was left in the field is nobody's draft. */
   let ours = '';
+  let last = new AbortController();
 
   return {
-    take(document, stagedText) {
+    take(hands, stagedText) {
+      const { document } = hands;
+      last.abort();
+      const following = (last = new AbortController());
       let field = findComposer(document);
       const held = () => {
         if (!field?.isConnected) field = findComposer(document);
         return (field && textInField(field)) ?? '';
       };
-      const isEmpty = () => sameText(held(), '');
       const atFirst = held();
-      const draft = sameText(atFirst, ours) || sameText(atFirst, stagedText) ? '' : atFirst;
-      /** What was typed behind the staged text while that was on its way. */
-      let typedOn = '';
+      /** The user's own words. */
+      let own = sameText(atFirst, ours) || sameText(atFirst, stagedText) ? '' : atFirst;
+      ours = '';
+      let isFilled = false;
       let isBack = false;
-      /** Whether the user has done anything since. */
-      let isTouched = false;
-      const following = new AbortController();
-      const noteTyping = () => {
-        const now = held();
-        if (stagedText && now.startsWith(stagedText)) typedOn = now.slice(stagedText.length);
-      };
-      const listening = { capture: true, signal: following.signal };
-      document.addEventListener('input', noteTyping, listening);
-      for (const event of ['keydown', 'pointerdown'])
-        document.addEventListener(event, ({ isTrusted }) => (isTouched ||= isTrusted), listening);
 
-      const putBack = (hands: Hands, text: string) => {
-        isBack = true;
-        isTouched = false;
+      const noteTyped = () => (own += textAfter(held(), stagedText) ?? held());
+      let isPutting = false;
+      const put = (text: string) => {
         if (sameText(held(), text)) return;
         const focused = document.activeElement as HTMLElement | null;
-        fillComposerText(hands, text);
+        isPutting = true;
+        try {
+          fillComposerText(hands, text);
+        } finally {
+          isPutting = false;
+        }
         // Whoever writes elsewhere by now goes on there.
         if (document.activeElement !== focused) focused?.focus();
       };
-      async function follow(hands: Hands) {
-        while (!isBack && !following.signal.aborted) {
-          if (isEmpty() && draft + typedOn) putBack(hands, draft + typedOn);
+      let looksToWait = 0;
+      /** Undoes what the page has done to the field by itself. */
+      const restore = () => {
+        const isPagesDoing = sameText(held(), '') || sameText(held(), stagedText);
+        if (isPagesDoing && looksToWait === 0) put(own || ours);
+      };
+      const noteWriting = () => {
+        own = held();
+        ours = '';
+      };
+      const listen = (event: string, hear: (event: Event) => void) =>
+        document.addEventListener(event, (it) => it.isTrusted && !isPutting && hear(it), {
+          capture: true,
+          signal: following.signal,
+        });
+      const giveBack = () => {
+        if (isBack) return;
+        if (isFilled) noteTyped();
+        isBack = true;
+        put(own);
+        // A letter must not be the first of an emptied field.
+        listen('beforeinput', restore);
+        listen('input', noteWriting);
+        listen('pointerdown', () => (looksToWait = SENDING_LOOKS));
+        listen('keydown', (event) => {
+          if ((event as KeyboardEvent).key === 'Enter') looksToWait = SENDING_LOOKS;
+        });
+      };
+
+      async function follow(hasLeft: () => boolean) {
+        while (!following.signal.aborted && !isBack) {
+          if (hasLeft() || sameText(held(), '')) giveBack();
           else await hands.pause(LOOK_MS);
+        }
+        const sent = ownMessages.watch('', '');
+        try {
+          for (; !following.signal.aborted; await hands.pause(LOOK_MS)) {
+            if (sent.has(own || ours)) own = ours = '';
+            restore();
+            looksToWait = Math.max(0, looksToWait - 1);
+          }
+        } finally {
+          sent.end();
         }
       }
 
       return {
+        fill() {
+          if (isFilled) noteTyped();
+          isFilled = true;
+          return fillComposerText(hands, stagedText);
+        },
         // In another chat nothing is touched.
-        followField: (hands) => void follow(hands).catch(() => undefined),
-        async giveBack(hands, kept) {
-          const isEmptied = () => isBack || isEmpty();
-          await hands.see(isEmptied, kept ? REFUSED_MS : EMPTYING_MS, LOOK_MS);
-          // Some pages empty the field at the press, and once more with the answer.
-          if (isBack) isBack = !(await hands.see(isEmpty, AGAIN_MS, LOOK_MS)) || isTouched;
-          following.abort();
-          ours = '';
-          if (isBack || !(isEmpty() || sameText(held(), stagedText + typedOn))) return;
-          const own = draft + typedOn;
-          if (kept && !own) ours = stagedText;
-          putBack(hands, own || ours);
+        follow: (hasLeft) => void follow(hasLeft).catch(() => undefined),
+        end(kept) {
+          try {
+            giveBack();
+            if (kept && own === '') put((ours = stagedText));
+          } catch {
+            // Another chat is open.
+          }
+          void hands.pause(EMPTYING_MS).then(
+            () => following.abort(),
+            () => following.abort(),
+          );
         },
       };
     },

@@ -63,13 +63,13 @@ const LOOK_MS = 30;
 export async function sendComposerText(
   hands: Hands,
   text: string,
-  { hasLeft, beforeClick }: { hasLeft: () => boolean; beforeClick: () => void },
+  { fill, hasLeft, beforeClick }: { fill: () => boolean; hasLeft: () => boolean; beforeClick: () => void },
 ): Promise<'pressed' | 'left' | 'text_not_filled' | 'send_button_not_found'> {
   const { document } = hands;
-  if (!fillComposerText(hands, text)) return 'text_not_filled';
+  if (!fill()) return 'text_not_filled';
   for (let looks = NOTICING_MS / LOOK_MS; looks > 0; looks -= 1) {
     if (hasLeft() || (text !== '' && composerText(document) === '')) return 'left';
-    if (!holdsText(document, text) && !fillComposerText(hands, text)) return 'text_not_filled';
+    if (!holdsText(document, text) && !fill()) return 'text_not_filled';
     const button = findComposerSendButton(document);
     if (button) return hands.forceClick(button, beforeClick) ? 'pressed' : 'send_button_not_found';
     await hands.pause(LOOK_MS);

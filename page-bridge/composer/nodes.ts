@@ -26,6 +26,17 @@ export const visibleTextOf = ({ body }: Document) => body?.innerText || body?.te
 /** Editors keep line breaks and blanks in their own ways. */
 export const sameText = (one: string, other: string) => one.replace(/\s/g, '') === other.replace(/\s/g, '');
 
+/** What follows after the start, whatever space stands in between. Null when the text begins otherwise. */
+export function textAfter(text: string, start: string): string | null {
+  let end = 0;
+  for (const letter of start.replace(/\s/g, '').split('')) {
+    while (/\s/.test(text.charAt(end))) end += 1;
+    if (text.charAt(end) !== letter) return null;
+    end += 1;
+  }
+  return text.slice(end);
+}
+
 /** What a control says about itself: text, accessible label and title, in lower case. */
 export function buttonLabel(node: Element): string {
   const parts = [node.textContent, node.getAttribute('aria-label'), node.getAttribute('title')];

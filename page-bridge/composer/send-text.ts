@@ -27,19 +27,25 @@ interface TextToSend {
   isWhole: boolean;
 }
 
+const LOOK_MS = 30;
+
 /** What became of it, or why nothing was sent. */
 export async function sendText(
   { clock, checks, ownMessages, fanslyClock, drafts }: SendTextNeeds,
   { hands, attempt, beforeClick, isWhole, ...message }: TextToSend,
 ): Promise<OwnProof | 'text_not_filled' | 'send_button_not_found'> {
+  // The page would empty the field in the middle of it.
+  while (ownMessages.areUnderWay()) await hands.pause(LOOK_MS);
   const sent = { ...message.sent, notBefore: fanslyClock.earliest(), otherIds: ownMessages.takenIds() };
   const watch = ownMessages.watch(sent.groupId, sent.content);
-  const draft = drafts.take(hands.document, sent.content);
+  const draft = drafts.take(hands, sent.content);
   const leave = () => attempt.note({ state: 'leaving', sent });
+  const hasLeft = () => watch.seen() !== undefined;
   let kept = isWhole;
   try {
     const pressed = await sendComposerText(hands, sent.content, {
-      hasLeft: () => watch.seen() !== undefined,
+      fill: draft.fill,
+      hasLeft,
       beforeClick() {
         beforeClick();
         leave();
@@ -47,7 +53,7 @@ export async function sendText(
     });
     if (pressed === 'left') leave();
     else if (pressed !== 'pressed') return pressed;
-    draft.followField(hands);
+    draft.follow(hasLeft);
 
     const proof = await proveOwnMessage({ clock, checks }, watch, sent, { priority: STAGING_PRIORITY });
     kept = isWhole && proof.refused === true;
@@ -57,7 +63,6 @@ export async function sendText(
     return proof;
   } finally {
     watch.end();
-    // In another chat nothing is touched.
-    await draft.giveBack(hands, kept).catch(() => undefined);
+    draft.end(kept);
   }
 }

@@ -32,7 +32,7 @@ const GOING_MS = 4_000;
 
 export function createStaging(needs: StagingNeeds): (fields: JobFields) => Promise<StageResult> {
   const { clock, document, shell, lock, checks } = needs;
-  const drafts = createDrafts();
+  const drafts = createDrafts(needs.ownMessages);
 
   return ({ composerRect, ...fields }) => {
     const request = readStageRequest(fields);

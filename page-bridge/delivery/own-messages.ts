@@ -5,13 +5,15 @@
 import { firstText, recordOf } from '../../shared/fansly/records.ts';
 import type { OwnMessage } from '../../shared/fansly/page-channels.ts';
 import { sleepMs, type PageContext } from '../context.ts';
-import { oneLine } from './fansly-answers.ts';
+import { fateOfPost, oneLine } from './fansly-answers.ts';
 
 export interface OwnMessageWatch {
-  /** The message, once it has left. */
+  /** The message, once it has left. Of several the one that fared best: the user may have pressed Send once more. */
   seen(): OwnMessage | undefined;
   /** Waits for the message to leave, and then for its answer. Answers what is known by then. */
   wait(leavingMs: number, answerMs: number): Promise<OwnMessage | undefined>;
+  /** Whether a message that says just this has left and wasn't refused. */
+  has(text: string): boolean;
   end(): void;
 }
 
@@ -21,23 +23,35 @@ export interface OwnMessages {
    * any chat.
    */
   watch(groupId: string, text: string): OwnMessageWatch;
+  /** Whether one has only just left, and has no answer yet. The page empties its composer when that comes. */
+  areUnderWay(): boolean;
   /** The ids of those that Fansly has taken so far. */
   takenIds(): string[];
 }
 
 const LOOK_MS = 30;
+/** The best first. */
+const FATES = ['accepted', 'unknown', 'failed', 'refused'] as const;
+/** Whoever has no answer by then won't get one soon. */
+const ANSWER_MS = 8_000;
+
+const fateOf = ({ answer }: OwnMessage) => (answer ? fateOfPost(answer.status, answer.payload) : 'unknown');
 
 export function createOwnMessages({ clock, shell }: Pick<PageContext, 'clock' | 'shell'>): OwnMessages {
   const listeners = new Set<(message: OwnMessage) => void>();
   const taken = new Set<string>();
+  const underWay = new Map<number, number>();
   shell.on('dovra-own-message', (told) => {
     const message = told as OwnMessage;
     const id = firstText(recordOf(message.answer?.payload?.response).id);
     if (id) taken.add(id);
+    if (message.answer) underWay.delete(message.id);
+    else underWay.set(message.id, clock.millis());
     for (const listener of listeners) listener(message);
   });
 
   return {
+    areUnderWay: () => [...underWay.values()].some((leftAt) => clock.millis() - leftAt < ANSWER_MS),
     takenIds: () => [...taken],
     watch(groupId, text) {
       const messages = new Map<number, OwnMessage>();
@@ -48,7 +62,8 @@ export function createOwnMessages({ clock, shell }: Pick<PageContext, 'clock' | 
           messages.set(message.id, message);
       };
       listeners.add(listener);
-      const seen = () => messages.values().next().value;
+      const seen = () =>
+        FATES.flatMap((fate) => [...messages.values()].filter((message) => fateOf(message) === fate))[0];
       // Counted in looks, not by the clock: a page that has hung needs its time afterwards.
       const until = async (sight: () => boolean, maxMs: number) => {
         for (let looks = maxMs / LOOK_MS; looks > 0 && !sight(); looks -= 1) await sleepMs(clock, LOOK_MS);
@@ -60,6 +75,11 @@ export function createOwnMessages({ clock, shell }: Pick<PageContext, 'clock' | 
           if (seen()) await until(() => seen()?.answer !== undefined, answerMs);
           return seen();
         },
+        has: (wanted) =>
+          [...messages.values()].some(
+            (message) =>
+              /accepted|unknown/.test(fateOf(message)) && oneLine(message.content) === oneLine(wanted),
+          ),
         end: () => void listeners.delete(listener),
       };
     },

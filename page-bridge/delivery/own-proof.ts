@@ -9,6 +9,8 @@ import type { OwnMessageWatch } from './own-messages.ts';
 export interface OwnProof extends DeliveryCheck {
   /** Fansly didn't take the message. */
   refused?: boolean;
+  /** Fansly's page heard that the message was taken, so it has emptied its composer. */
+  accepted?: boolean;
 }
 
 const PROOF_MS = 25_000;
@@ -32,12 +34,13 @@ export async function proveOwnMessage(
     if (fate === 'refused') return { ok: false, refused: true, reason: refusal(status) };
     const messageId = fate === 'accepted' ? firstText(recordOf(payload?.response).id) : '';
     // Media are known to get lost on the way, whatever the answer says. Words aren't.
-    if (messageId && !sent.expectedAttachmentCount) return { ok: true, messageId };
+    if (messageId && !sent.expectedAttachmentCount) return { ok: true, messageId, accepted: true };
 
     const meant = { ...sent, messageId, content: message?.content ?? sent.content };
     const attempts = fate === 'accepted' ? {} : { attempts: LEAST_ATTEMPTS };
     const found = await checks.verifySentMessageDelivery(meant, { ...options, ...attempts });
-    if (found.ok || fate === 'accepted') return found;
+    if (found.ok || fate === 'accepted') return { ...found, accepted: fate === 'accepted' };
+    if (watch.seen() !== message) continue;
     if (fate === 'failed' && found.absent) return { ...found, refused: true, reason: refusal(status) };
     if (clock.millis() >= end || found.reason !== 'message_delivery_unverified') return found;
   }
