@@ -44,7 +44,7 @@ export async function sendText(
   let kept = isWhole;
   try {
     const pressed = await sendComposerText(hands, sent.content, {
-      fill: draft.fill,
+      fill: () => draft.fill(),
       hasLeft,
       beforeClick() {
         beforeClick();
