@@ -118,6 +118,8 @@ test.each([
   ],
   ['Total $100.00\nMedia $53.00\nTips $53.00', { total: 100, media: 0, tips: 0, adjusted: 100 }],
   ['Statements\nNothing yet', null],
+  ['Net income $900.00\nStatements\nDecember 2026\nTotal\n$0.00\nMedia\n$20.00', null],
+  ['Statements\nDecember 2026\nTotal\n-$30.00\nNovember 2026\nTotal revenue\n$900.00', null],
 ])('the page %j shows %j', (text, totals) => {
   const snapshot = parseDomRevenueSnapshot({ text, pageUrl: earningsPage }, now);
   if (totals) expect(snapshot).toMatchObject({ day: '2026-12-01', totals });

@@ -106,12 +106,13 @@ export function parseDomRevenueSnapshot(
 
 /**
  * The page may show its report, or a part of it, as one run of text without lines to go by. Beside the current month's
- * lines the rest of the page is only searched when they name no total.
+ * lines the rest of the page is only searched when they name no total. One that refunds have emptied is named too.
  */
 function parseEarningsPage(text: string, now: Date): RevenueTotals | null {
   const lines = currentMonthLines(text, now);
   const totals = addFromRun(earningsInLines(lines), lines.join(' '));
-  const all = totals.total ? totals : addFromRun(totals, text);
+  const isNamed = totals.total > 0 || lines.some((line) => /^(total|net|gross)\b/i.test(line));
+  const all = isNamed ? totals : addFromRun(totals, text);
   return normalizeTotals({ ...all }, { requireExplicitTotal: true });
 }
 

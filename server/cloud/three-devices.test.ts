@@ -168,9 +168,14 @@ async function workTogether(random: (below: number) => number, steps: number, fo
     },
     async function writeNote(device, step) {
       const { creatorId, window } = device;
-      const known = await window!.post('/api/fans/identify', { creatorId, ...fan(random(5)) });
-      const { status } = await window!.post(`/api/fans/${known.body.id}/notes`, { body: `Note ${step}` });
-      if (status === 201) facts.set(device, `note Note ${step}`, known.body.platform_fan_id);
+      const { platformFanId, handle } = fan(random(5));
+      // As long as no more than the name is known, the note is on that.
+      const found = (await window!.get(`/api/fans?q=handle:${handle}`)).body;
+      const known =
+        [found].flat().find(({ platform_fan_id }) => platform_fan_id === `handle:${handle}`) ??
+        (await window!.post('/api/fans/identify', { creatorId, platformFanId, handle })).body;
+      const { status } = await window!.post(`/api/fans/${known.id}/notes`, { body: `Note ${step}` });
+      if (status === 201) facts.set(device, `note Note ${step}`, handle);
     },
     async function seeSale(device, step) {
       const buyer = random(2) ? random(5) : 10 + step;
@@ -301,7 +306,7 @@ function lookUp(state: any, name: string): unknown {
   if (kind === 'script') return script !== undefined;
   if (kind === 'note') {
     const note = state.notes.find(({ body }: any) => body === rest);
-    return note && state.fans.find(({ id }: any) => id === note.fan_id).platform_fan_id;
+    return note && state.fans.find(({ id }: any) => id === note.fan_id).handle;
   }
   if (kind === 'sale')
     return state.events.filter(({ amount_cents }: any) => amount_cents === Number(rest)).length;
