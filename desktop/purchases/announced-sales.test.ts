@@ -68,6 +68,14 @@ test.each<[string, Report[], boolean[]]>([
     [true, false, true],
   ],
   [
+    'a toast long after a list that had a sale',
+    [
+      [5, 'notification-api', 500, '', at(2)],
+      [15, 'dom-toast page 1', 500, 'Sam'],
+    ],
+    [true, true],
+  ],
+  [
     'a risen total before the sale itself',
     [
       [0, 'header-revenue page 1', 500],

@@ -146,6 +146,9 @@ export function createAnnouncedSales(clock: Pick<Clock, 'millis'>): AnnouncedSal
     // The list of notifications may come minutes late. It tells when each sale happened, on Fansly's clock.
     const isClockUnknown = fanslyAhead === undefined && Boolean(known.happenedAt || report.happenedAt);
     if (!isClockUnknown) return apart < SAME_MOMENT_MS;
+    // What comes at once never follows long after the list that has its sale, whatever the clocks say.
+    const [listed, seen] = known.happenedAt ? [known, report] : [report, known];
+    if (seen.takenAt - listed.takenAt >= SAME_MOMENT_MS) return false;
     return apart < CLOCK_SLACK_MS || clock.millis() - known.takenAt < SAME_SALE_MS;
   }
 
