@@ -406,6 +406,28 @@ test(
   },
 );
 
+test('a person whose draft has given way to another machine’s is told to look again', slow, async () => {
+  const agency = await startAgency((below) => Math.floor(below / 2));
+  onTestFinished(() => agency.stop());
+  const [ada, bo] = agency.machines as [Machine, Machine];
+  agency.asks('400000000', 'how was your day?');
+  await agency.wait(20 * second);
+  const drafts = [];
+  for (const machine of [ada, bo]) {
+    const { service, window, creatorId } = machine;
+    await agency.readInbox(machine);
+    const fanId = service.db.value('SELECT id FROM fans');
+    drafts.push((await window.post('/api/agent/drafts', { creatorId, fanId })).body.draft);
+  }
+  await agency.save(ada);
+  const approve = (id: number) => bo.window.post(`/api/agent/drafts/${id}/prepare`, { body: 'my words' });
+  expect(await approve(drafts[1].id)).toMatchObject({
+    status: 409,
+    body: { error: expect.stringMatching(/Another computer/) },
+  });
+  expect((await approve(drafts[0].id)).body.action).toMatchObject({ text: 'my words' });
+});
+
 test('without the cloud the agent writes to nobody, and a person does', slow, async () => {
   const agency = await startAgency((below) => Math.floor(below / 2));
   onTestFinished(() => agency.stop());

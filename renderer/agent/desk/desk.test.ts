@@ -65,6 +65,18 @@ test('what is being typed outlives the reads behind it, and what was typed durin
   expect(settingsOf(state()).salesRule).toBe('Be bolder');
 });
 
+test('what is typed into a reply stays when another machine’s takes its place, but not above an offer', async () => {
+  const { desk, state, clock, routes } = await openDesk();
+  desk.editDraft(7, 'my own words');
+  const take = async (next: Partial<AgentDraft>) => {
+    routes['GET /api/agent'] = { body: { queue: [item(5, { draft: { ...draft, ...next } })] } };
+    await clock.pass(10_000);
+    return state().draftEdits[next.id!];
+  };
+  expect(await take({ id: 8 })).toBe('my own words');
+  expect(await take({ id: 9, action: 'offer' })).toBeUndefined();
+});
+
 test('nothing is saved before the creator’s own values are known, and late answers change nothing', async () => {
   let answer = (_: object) => {};
   const { desk, state, close, sent } = await openDesk({

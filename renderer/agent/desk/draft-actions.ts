@@ -67,7 +67,6 @@ export function draftActions(
       if (isAbsent(delivery) || !isRetryableOndiDeliveryFailure(delivery.failed)) {
         // Nothing has left, and the draft's card says so.
         await deliveries.recordOndiDelivery(action.draftId, delivery).catch(() => undefined);
-        await fetchWorkspace().catch(() => undefined);
       }
       throw new Error(
         isAbsent(delivery)
@@ -109,7 +108,7 @@ export function draftActions(
     },
     async approveAndSend(draft: AgentDraft, body = draft.body) {
       if (!draft.id || !bridge.sendOndiAction) return;
-      await run(`send:${draft.id}`, 'Fansly did not verify delivery', async () => {
+      const isSent = await run(`send:${draft.id}`, 'Fansly did not verify delivery', async () => {
         const taken = await deliveries.take(draft.id, async () => {
           await send(draft, body);
           return true;
@@ -119,6 +118,8 @@ export function draftActions(
         }
         void load();
       });
+      // Another draft may stand in its place.
+      if (!isSent) await fetchWorkspace().catch(() => undefined);
     },
   };
 }

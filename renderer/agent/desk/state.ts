@@ -76,12 +76,29 @@ export function withWorkspace(state: DeskState, answer: Partial<AgentWorkspace>)
   return {
     isLoaded: true,
     queue,
+    draftEdits: { ...editsToKeep(state, queue), ...state.draftEdits },
     metrics: { ...emptyDesk.metrics, ...answer.metrics },
     readiness: answer.readiness ?? {},
     settings: { ...defaultAgentSettings, ...answer.settings },
     voice: { ...emptyDesk.voice, ...answer.voiceProfile },
     selectedFanId: isStillThere ? state.selectedFanId : (queue[0]?.fanId ?? null),
   };
+}
+
+/**
+ * Another machine's answer to the same message may take the place of the one that is being edited. What the operator has
+ * typed stays, but never comes to stand above something for sale.
+ */
+function editsToKeep({ queue, draftEdits, busy }: DeskState, next: AgentWorkspace['queue']) {
+  const edits: Record<number, string> = {};
+  for (const { fanId, lastMessageAt, draft } of next) {
+    const before = queue.find((item) => item.fanId === fanId && item.lastMessageAt === lastMessageAt)?.draft;
+    const edit = before && draftEdits[before.id];
+    const areReplies = before?.action === 'reply' && draft?.action === 'reply';
+    // A rewrite is meant to replace it.
+    if (areReplies && edit !== undefined && busy !== `draft:${fanId}`) edits[draft.id] = edit;
+  }
+  return edits;
 }
 
 /** The catalogue's order after one script has moved by a place; undefined when it can't. */

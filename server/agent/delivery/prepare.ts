@@ -2,7 +2,7 @@ import type { Request, RequestHandler } from 'express';
 import { signedIn } from '../../auth/context.ts';
 import type { AccessScope } from '../../auth/scope.ts';
 import { parseInstant } from '../../base/clock.ts';
-import { refuse } from '../../base/errors.ts';
+import { ApiError, refuse } from '../../base/errors.ts';
 import { recordOf, toNullableInt } from '../../base/values.ts';
 import { clean } from '../../creator-voice-engine/text.ts';
 import type { AiAgentDraftRow, MessageRow } from '../../store/rows.ts';
@@ -43,7 +43,15 @@ export function createPrepareRoute(deps: ActionDeps & { scope: AccessScope }): R
   return async (request, response) => {
     let order: SendOrder | undefined;
     const note = () => {
-      order = prepare(request);
+      try {
+        order = prepare(request);
+      } catch (error) {
+        // It was there a moment ago, before another computer's work came in.
+        if (order && error instanceof ApiError && error.httpStatus === 404) {
+          refuse(409, 'Another computer has just worked on this chat. Look at its reply before sending.');
+        }
+        throw error;
+      }
       return order.takeBack;
     };
     await deps.claim(signedIn(request).agency.id, note, { patienceMs });
