@@ -93,7 +93,7 @@ function editsToKeep({ queue, draftEdits, busy }: DeskState, next: AgentWorkspac
   const edits: Record<number, string> = {};
   for (const { fanId, lastMessageAt, draft } of next) {
     const before = queue.find((item) => item.fanId === fanId && item.lastMessageAt === lastMessageAt)?.draft;
-    const edit = before && draftEdits[before.id];
+    const edit = before ? draftEdits[before.id] : undefined;
     const areReplies = before?.action === 'reply' && draft?.action === 'reply';
     // A rewrite is meant to replace it.
     if (areReplies && edit !== undefined && busy !== `draft:${fanId}`) edits[draft.id] = edit;
