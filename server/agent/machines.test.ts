@@ -304,7 +304,9 @@ test.each([1, 2, 3])(
       for (const fan of buyers) agency.buys(fan);
       agency.cloud.next('PUT /desktop-state', { drop: 'after' });
       await agency.passUntilAnswered({ ...each(askers, 1), ...each(buyers, 2) });
-      for (const machine of agency.machines) await agency.save(machine);
+      for (const machine of agency.machines) {
+        expect(await agency.save(machine)).toMatchObject({ status: 200, body: { ok: true } });
+      }
       const sold = agency.messages.filter(({ isOffer }) => isOffer).map(({ body }) => body);
       expect(
         offersIn(agency.cloud)

@@ -153,7 +153,7 @@ test('after a restart the open session goes on bringing changes to the cloud, an
   );
 });
 
-test('income that is read again and again while the cloud is away is booked once', async () => {
+test('income and sales that are read again and again while the cloud is away are booked once', async () => {
   cloud.goAway();
   const read = (totals: object, until = service.clock.now()) => {
     service.clock.advance(5 * 60_000);
@@ -164,14 +164,34 @@ test('income that is read again and again while the cloud is away is booked once
       told: { fromDay: '2026-03-01', until },
     });
   };
-  for (const mediaCents of [100, 200, 300]) expect((await read({ mediaCents })).status).toBe(200);
-  expect(service.db.value('SELECT COUNT(*) FROM own_bookings')).toBe(1);
+  const sale = {
+    creatorId,
+    type: 'purchase',
+    amountCents: 300,
+    sourceHash: 'fansly-ppv:1:1',
+    fan: { platformFanId: '700' },
+    createdAt: '2026-03-02T10:00:00.000Z',
+  };
+  for (const mediaCents of [100, 200, 300]) {
+    expect((await read({ mediaCents })).status).toBe(200);
+    await service.shell.post('/api/revenue/lifetime', {
+      agencyId: agencyId(),
+      creatorReference: { id: creatorId },
+      lifetimeTotalCents: 300,
+    });
+    await service.shell.post('/api/internal/purchase', { ...sale, mediaTitle: `Read at ${mediaCents}` });
+  }
+  expect(service.db.value('SELECT COUNT(*) FROM own_bookings')).toBe(3);
   saveElsewhere((state) => (state.scripts[0].title = 'There'));
   cloud.comeBack();
   await vi.waitFor(async () => {
     service.clock.advance(60_000);
     await ada.get('/api/scripts');
-    expect(copy().state).toMatchObject({ scripts: [{ title: 'There' }], dailyStats: [{ total_cents: 300 }] });
+    expect(copy().state).toMatchObject({
+      scripts: [{ title: 'There' }],
+      dailyStats: [{ total_cents: 300 }],
+      events: [{ amount_cents: 300 }],
+    });
   });
 });
 

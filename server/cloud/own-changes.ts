@@ -76,22 +76,26 @@ export function createOwnChanges(deps: {
   const book: Book = (booking, creatorId, input) =>
     db.transaction(() => {
       const result = booking.work(db, creatorId, input);
-      // A creator's income is read every few minutes, and the cloud may be away for days.
-      if (booking.replaces) {
+      const eventId = eventIdOf(result);
+      let noted = input;
+      // Income and a chat's sales are read again every few minutes, and the cloud may be away for days.
+      if (booking.together) {
         const earlier = db.all<{ id: number; input: string }>(
-          'SELECT id, input FROM own_bookings WHERE creator_id = ? AND name = ?',
-          [creatorId, booking.name],
+          'SELECT id, input FROM own_bookings WHERE creator_id = ? AND name = ? AND event_id IS ?',
+          [creatorId, booking.name, eventId],
         );
         for (const { id, input: text } of earlier) {
-          if (booking.replaces(input, safeJson(text) as typeof input))
-            db.run('DELETE FROM own_bookings WHERE id = ?', [id]);
+          const both = booking.together(noted, safeJson(text) as typeof input);
+          if (!both) continue;
+          noted = both;
+          db.run('DELETE FROM own_bookings WHERE id = ?', [id]);
         }
       }
       db.run(
         `INSERT INTO own_bookings (agency_id, creator_id, name, input, event_id)
          SELECT agency_id, id, @name, @input, @eventId FROM creators
          WHERE id = @creatorId AND agency_id IN (SELECT agency_id FROM cloud_revisions)`,
-        { creatorId, name: booking.name, input: JSON.stringify(input), eventId: eventIdOf(result) },
+        { creatorId, name: booking.name, input: JSON.stringify(noted), eventId },
       );
       return result;
     });

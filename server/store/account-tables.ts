@@ -200,15 +200,19 @@ export const ownChanges = table(
   { constraints: ['PRIMARY KEY(table_name, row_id, is_sent)'] },
 );
 
-export const ownBookings = table('own_bookings', {
-  id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
-  agency_id: 'INTEGER NOT NULL',
-  creator_id: 'INTEGER NOT NULL',
-  name: 'TEXT NOT NULL',
-  input: 'TEXT NOT NULL',
-  event_id: 'INTEGER',
-  is_sent: 'INTEGER NOT NULL DEFAULT 0',
-});
+export const ownBookings = table(
+  'own_bookings',
+  {
+    id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+    agency_id: 'INTEGER NOT NULL',
+    creator_id: 'INTEGER NOT NULL',
+    name: 'TEXT NOT NULL',
+    input: 'TEXT NOT NULL',
+    event_id: 'INTEGER',
+    is_sent: 'INTEGER NOT NULL DEFAULT 0',
+  },
+  { indexes: { idx_own_bookings_event: '(creator_id, name, event_id)' } },
+);
 
 /** Rows with higher ids than these were added here. */
 export const ownFirstIds = table(

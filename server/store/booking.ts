@@ -8,8 +8,8 @@ import type { Writer } from './database.ts';
 export interface Booking<Input extends object = object, Result = unknown> {
   name: string;
   work(db: Writer, creatorId: number, input: Input): Result;
-  /** Whether it leaves nothing of what an earlier one of its kind has booked, which then needn't be done again. */
-  replaces?(input: Input, earlier: Input): boolean;
+  /** What does the same as both did, an earlier one of its kind and then this: only that is kept to be done again. */
+  together?(input: Input, earlier: Input): Input | undefined;
 }
 
 /** What may have been reported for money that is in the books already. */

@@ -137,9 +137,10 @@ export const batchBooking = {
     if (told && !toldFurther) addLaterSales(db, creatorId, told);
     upsertCreatorLifetimeRevenue(db, creatorId, normalizeMoney(body.lifetimeTotalCents), clock.now());
   },
-  replaces(later, earlier) {
+  together(later, earlier) {
     const [told, before] = [later, earlier].map(({ body }) => readToldPeriod(body.told));
-    return Boolean(told && before && told.fromDay <= before.fromDay && told.until >= before.until);
+    const isCovered = told && before && told.fromDay <= before.fromDay && told.until >= before.until;
+    return isCovered ? later : undefined;
   },
 } satisfies Booking<IncomeReport>;
 
@@ -152,7 +153,7 @@ const lifetimeBooking = {
   name: 'lifetime income',
   work: (db: Writer, creatorId: number, { lifetimeTotalCents, now }: LifetimeReport) =>
     upsertCreatorLifetimeRevenue(db, creatorId, lifetimeTotalCents, now),
-  replaces: (later, earlier) => later.lifetimeTotalCents >= earlier.lifetimeTotalCents,
+  together: (later, earlier) => (later.lifetimeTotalCents >= earlier.lifetimeTotalCents ? later : earlier),
 } satisfies Booking<LifetimeReport>;
 
 export const incomeBookings = [snapshotBooking, batchBooking, lifetimeBooking];

@@ -83,6 +83,14 @@ export const eventBooking = {
   name: 'event',
   work: (db: Writer, creatorId: number, { payload, agencyId, now }: EventReport) =>
     storeEvent(db, { ...payload, creatorId }, agencyId, now),
+  // Of a sale that is read again in the fan's chat, the first time and the last details count.
+  together(later, earlier) {
+    const [name, before] = [later, earlier].map(({ payload: { sourceHash, fan } }) => {
+      const { platformFanId } = recordOf(fan);
+      return sourceHash && platformFanId ? `${toText(sourceHash)} ${toText(platformFanId)}` : undefined;
+    });
+    return name && name === before ? { ...later, now: earlier.now } : undefined;
+  },
 } satisfies Booking<EventReport>;
 
 interface TipReport {
