@@ -313,6 +313,8 @@ test.each([1, 2, 3])(
           .map(({ script_body }) => script_body)
           .sort(),
       ).toEqual(sold.sort());
+      const uses = agency.cloud.workspace('north').state.scripts.map((script: any) => script.use_count);
+      expect(uses.reduce((sum: number, count: number) => sum + count, 0)).toBe(sold.length);
     } finally {
       await agency.stop();
     }
