@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { Look } from '../testing/fansly-site/creator.ts';
 import { openChats, type OpenChat } from './testing/open-chat.ts';
 import { patient } from '../testing/patient.ts';
+import { personAt } from '../testing/person.ts';
 
 const looks: Partial<Look>[] = [
   { delayMs: 900 },
@@ -207,6 +208,31 @@ test('who opens another chat while media are being attached hears of that, whate
       await page.run(`document.querySelector('a[href="/messages/${kim.groupId}"]').click()`);
       expect(await forSam).toEqual({ ok: false, reason: 'chat_changed', received: [] });
       expect(kim.messages).toEqual([]);
+    }),
+  );
+});
+
+test('who presses Send while a script’s media are in the composer sends nothing of it, and keeps their words', async () => {
+  const { chats } = await openChats([
+    { priceIn: 'composer', delayMs: 600 },
+    { composer: 'shadow', priceIn: 'permissions', delayMs: 600, sendLabel: 'Senden' },
+  ]);
+  await Promise.all(
+    chats.map(async (chat) => {
+      const { page } = chat;
+      const me = personAt(page);
+      const field = `[...document.querySelectorAll('*')].map((one) => (one.shadowRoot ?? one).querySelector('textarea')).find(Boolean)`;
+      await page.run(`${field}.focus()`);
+      await page.run(`document.execCommand('insertText', false, 'Half a thou')`);
+      const sending = send(chat, 'Hi Sam');
+      await vi.waitUntil(() => page.run<boolean>(`!!document.querySelector('img[width="48"]')`), patient);
+      await me.click('Send');
+      await page.run(`${field}.focus()`);
+      await me.press('Enter');
+      expect(await sending).toEqual({ ok: true, reason: '', received: [['Hi Sam', 1_500]] });
+      expect(await page.run(`${field}.value`)).toBe('Half a thou');
+      await me.click('Send');
+      await vi.waitFor(() => expect(chat.received()).toHaveLength(2), patient);
     }),
   );
 });

@@ -9,12 +9,13 @@ import type { MediaReference } from '../vault/media-reference.ts';
 import { attachVaultMediaItems, type VaultAttachResult } from './attach-media.ts';
 import { withStageTimeout } from './budget.ts';
 import type { Hands } from './hands.ts';
+import { holdSend } from './hold-send.ts';
 import { clearLeftovers } from './leftovers.ts';
 import { setRequirePurchasePrice } from './price.ts';
 import { STAGING_PRIORITY, type StageRequest } from './request.ts';
 import { failed, StageStop, type StageResult, type StageStep } from './result.ts';
 import { sendText, type SendTextNeeds } from './send-text.ts';
-import { attachedMedia, requireNoMoreMedia } from './thumbnails.ts';
+import { attachedMedia, requireMedia } from './thumbnails.ts';
 
 export interface ComposerNeeds extends SendTextNeeds, Pick<PageContext, 'document'> {
   /** Hands that stop when the signal says so. */
@@ -37,6 +38,7 @@ export async function sendViaFanslyComposerDom(
 ): Promise<StageResult> {
   const { clock, document, handsUntil } = needs;
   const steps: StageStep[] = [];
+  let attachedCount = 0;
   const within = <Result>(limitMs: number, fallback: Result, work: (hands: Hands) => Promise<Result>) =>
     withStageTimeout(clock, limitMs, (signal) => work(handsUntil(signal)), fallback);
 
@@ -47,8 +49,9 @@ export async function sendViaFanslyComposerDom(
 
   // All that is needed is read first: media and text must not stand in the composer for anybody else to send.
   const sent = await within(BUDGETS_MS.reading, unread(), (hands) => hands.waitFor(read()));
-  const meanwhile = needs.ownMessages.watch(groupId, '');
+  const letGo = holdSend(handsUntil(new AbortController().signal), () => attachedMedia(document).length > 0);
   try {
+    await needs.ownMessages.settled();
     const paid = await attach('paid', paidMedia);
     // Fansly offers a preview only for media that have a price.
     await setPrice(paid);
@@ -58,14 +61,10 @@ export async function sendViaFanslyComposerDom(
     if (attempt.state() !== 'unsent') throw error;
     const reason = findMove() ?? (error as Error).message;
     await clearMessage();
-    if (!(error instanceof StageStop)) throw error;
-    // The media may have gone with it.
-    const other = meanwhile.seen();
-    if (!other) return failed(reason, steps);
-    attempt.note({ state: 'leaving', sent: { ...sent, content: other.content } });
-    return { ...failed('message_delivery_unverified', steps), sent: true };
+    if (error instanceof StageStop) return failed(reason, steps);
+    throw error;
   } finally {
-    meanwhile.end();
+    letGo();
   }
 
   /** Once another chat is open, whatever else was missed is missing because of that. */
@@ -101,6 +100,7 @@ export async function sendViaFanslyComposerDom(
     steps.push({ step: `attach_${mode}_media`, ...report, viaDom: true });
     const isAttached = report.attached === requested && report.uploaded && report.thumbnailsVisible !== 0;
     if (!isAttached) throw new StageStop(report.reason ?? `${mode}_media_attach_failed`);
+    attachedCount = report.thumbnailsVisible ?? 0;
     return report;
   }
 
@@ -129,15 +129,11 @@ export async function sendViaFanslyComposerDom(
   }
 
   async function send(): Promise<StageResult> {
-    const ours = attachedMedia(document).length;
     const outcome = await sendText(needs, {
       hands: handsUntil(new AbortController().signal),
       sent,
       attempt,
-      beforeClick() {
-        requireNoMoreMedia(document, ours);
-        if (meanwhile.seen()) throw new StageStop('message_delivery_unverified');
-      },
+      beforeClick: () => requireMedia(document, attachedCount),
       // Words that lack their media are no message.
       isWhole: !hasMedia,
     });

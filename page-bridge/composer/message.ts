@@ -56,23 +56,19 @@ function isSendButton(node: HTMLElement) {
 const NOTICING_MS = 900;
 const LOOK_MS = 30;
 
-/**
- * Text and Send in one go, so that nobody's letters get in between. While the page still has to notice the text, the
- * user may have sent it themselves: it isn't written again then. `beforeClick` may still stop it.
- */
+/** Text and Send in one go, so that nobody's letters get in between. `beforeClick` may still stop it. */
 export async function sendComposerText(
   hands: Hands,
   text: string,
-  { fill, hasLeft, beforeClick }: { fill: () => boolean; hasLeft: () => boolean; beforeClick: () => void },
-): Promise<'pressed' | 'left' | 'text_not_filled' | 'send_button_not_found'> {
+  { fill, beforeClick }: { fill: () => boolean; beforeClick: () => void },
+): Promise<'pressed' | 'text_not_filled' | 'send_button_not_found'> {
   const { document } = hands;
   if (!fill()) return 'text_not_filled';
   for (let looks = NOTICING_MS / LOOK_MS; looks > 0; looks -= 1) {
-    if (hasLeft() || (text !== '' && composerText(document) === '')) return 'left';
     if (!holdsText(document, text) && !fill()) return 'text_not_filled';
     const button = findComposerSendButton(document);
     if (button) return hands.forceClick(button, beforeClick) ? 'pressed' : 'send_button_not_found';
     await hands.pause(LOOK_MS);
   }
-  return hasLeft() ? 'left' : 'send_button_not_found';
+  return 'send_button_not_found';
 }

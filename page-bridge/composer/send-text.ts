@@ -7,6 +7,7 @@ import { proveOwnMessage, type OwnProof } from '../delivery/own-proof.ts';
 import type { SendAttempt } from '../delivery/send-lock.ts';
 import type { Drafts } from './draft.ts';
 import type { Hands } from './hands.ts';
+import { holdSend } from './hold-send.ts';
 import { sendComposerText } from './message.ts';
 import { STAGING_PRIORITY } from './request.ts';
 
@@ -27,33 +28,29 @@ interface TextToSend {
   isWhole: boolean;
 }
 
-const LOOK_MS = 30;
-
 /** What became of it, or why nothing was sent. */
 export async function sendText(
   { clock, checks, ownMessages, fanslyClock, drafts }: SendTextNeeds,
   { hands, attempt, beforeClick, isWhole, ...message }: TextToSend,
 ): Promise<OwnProof | 'text_not_filled' | 'send_button_not_found'> {
   // The page would empty the field in the middle of it.
-  while (ownMessages.areUnderWay()) await hands.pause(LOOK_MS);
+  await ownMessages.settled();
   const sent = { ...message.sent, notBefore: fanslyClock.earliest(), otherIds: ownMessages.takenIds() };
   const watch = ownMessages.watch(sent.groupId, sent.content);
   const draft = drafts.take(hands, sent.content);
-  const leave = () => attempt.note({ state: 'leaving', sent });
-  const hasLeft = () => watch.seen() !== undefined;
+  const letGo = holdSend(hands, () => true);
   let kept = isWhole;
   try {
     const pressed = await sendComposerText(hands, sent.content, {
       fill: () => draft.fill(),
-      hasLeft,
       beforeClick() {
         beforeClick();
-        leave();
+        attempt.note({ state: 'leaving', sent });
       },
     });
-    if (pressed === 'left') leave();
-    else if (pressed !== 'pressed') return pressed;
-    draft.follow(hasLeft);
+    letGo();
+    if (pressed !== 'pressed') return pressed;
+    draft.follow(() => watch.seen() !== undefined);
 
     const proof = await proveOwnMessage({ clock, checks }, watch, sent, { priority: STAGING_PRIORITY });
     kept = isWhole && proof.refused === true;
@@ -62,6 +59,7 @@ export async function sendText(
     if (proof.refused) attempt.note({ state: proof.absent ? 'refused' : 'unsent' });
     return proof;
   } finally {
+    letGo();
     watch.end();
     draft.end(kept);
   }

@@ -18,7 +18,7 @@ import { readStageRequest, STAGING_PRIORITY, type StageRequest } from './request
 import { failed, StageStop, type StageResult } from './result.ts';
 import { sendText, type SendTextNeeds } from './send-text.ts';
 import { createStagedChat, type StagedChat } from './staged-chat.ts';
-import { attachedMedia, requireNoMoreMedia } from './thumbnails.ts';
+import { attachedMedia, requireMedia } from './thumbnails.ts';
 
 interface StagingNeeds
   extends Pick<PageContext, 'shell'>, ApiStagingNeeds, Omit<ComposerNeeds, 'handsUntil' | 'drafts'> {
@@ -130,7 +130,7 @@ async function sendWords(
     hands,
     attempt,
     sent: { ...message, messageId: '' },
-    beforeClick: () => requireNoMoreMedia(hands.document, 0),
+    beforeClick: () => requireMedia(hands.document, 0),
     isWhole: true,
   });
   if (outcome === 'text_not_filled') return notFilled;

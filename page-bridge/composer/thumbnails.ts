@@ -66,9 +66,14 @@ function placeOf(node: HTMLElement, around: readonly HTMLElement[]): 'composer' 
   return isBelowChat ? 'composer' : 'unclear';
 }
 
-/** Somebody may attach media by hand while a staging runs. They would go out with its message, at its price. */
-export function requireNoMoreMedia(document: Document, count: number): void {
-  if (attachedMedia(document).length > count) throw new StageStop('media_left_in_composer');
+/**
+ * Somebody may attach media by hand while a staging runs. They would go out with its message, at its price. And a message
+ * that the user has just sent may have cleared the staged ones away.
+ */
+export function requireMedia(document: Document, count: number): void {
+  const attached = attachedMedia(document).length;
+  if (attached > count) throw new StageStop('media_left_in_composer');
+  if (attached < count) throw new StageStop('thumbnails_not_visible');
 }
 
 /** Takes all media out of the message, as far as the page lets it. */

@@ -23,8 +23,8 @@ export interface OwnMessages {
    * any chat.
    */
   watch(groupId: string, text: string): OwnMessageWatch;
-  /** Whether one has only just left, and has no answer yet. The page empties its composer when that comes. */
-  areUnderWay(): boolean;
+  /** Waits for the answers to those that have only just left. The page empties its composer when they come. */
+  settled(): Promise<void>;
   /** The ids of those that Fansly has taken so far. */
   takenIds(): string[];
 }
@@ -51,7 +51,10 @@ export function createOwnMessages({ clock, shell }: Pick<PageContext, 'clock' | 
   });
 
   return {
-    areUnderWay: () => [...underWay.values()].some((leftAt) => clock.millis() - leftAt < ANSWER_MS),
+    async settled() {
+      const isRecent = (leftAt: number) => clock.millis() - leftAt < ANSWER_MS;
+      while ([...underWay.values()].some(isRecent)) await sleepMs(clock, LOOK_MS);
+    },
     takenIds: () => [...taken],
     watch(groupId, text) {
       const messages = new Map<number, OwnMessage>();

@@ -114,6 +114,12 @@ export function composer({ groupId, fanId, username, onSent }: ComposerOptions):
     showAttached();
   }
 
+  field.element.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.shiftKey) return;
+    event.preventDefault();
+    if (!sendButton.disabled) void submit();
+  });
+
   const small = { width: '36px', height: '36px', padding: '6px', boxSizing: 'border-box' } as const;
   const mediaButton = control(icon('M4 4h16v16H4zM4 16l5-5 4 4 3-3 4 4'), toggleMenu, small);
   const idle = (drawing: string) => control(icon(drawing), () => undefined, small);
