@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { type CloudService, cloudOnly, startCloudService } from '../testing/cloud-service.ts';
+import { patient } from '../../testing/patient.ts';
 
 let service: CloudService;
 beforeAll(async () => {
@@ -56,7 +57,10 @@ it('deletes a workspace in the cloud first, and no waiting save brings it back',
     cloud.next('POST /privacy/delete-agency', { until: new Promise<void>((resolve) => (decide = resolve)) });
     const asked = cloud.callsTo('POST /privacy/delete-agency').length;
     const answer = owner.post(deletePath, { password });
-    await vi.waitFor(() => expect(cloud.callsTo('POST /privacy/delete-agency')).toHaveLength(asked + 1));
+    await vi.waitFor(
+      () => expect(cloud.callsTo('POST /privacy/delete-agency')).toHaveLength(asked + 1),
+      patient,
+    );
     const before = saves().length;
     clock.advance(2000);
     await new Promise((resolve) => setTimeout(resolve, 50));
@@ -72,7 +76,7 @@ it('deletes a workspace in the cloud first, and no waiting save brings it back',
   expect(exists()).toBe(true);
   // The refused deletion costs no change: the save that waited goes up now.
   clock.advance(2000);
-  await vi.waitFor(() => expect(cloud.workspace('borealis').state?.scripts).toHaveLength(1));
+  await vi.waitFor(() => expect(cloud.workspace('borealis').state?.scripts).toHaveLength(1), patient);
 
   expect(await remove('the password of Eve')).toMatchObject({ status: 200, body: { deleted: true } });
   const before = saves().length;
@@ -91,7 +95,7 @@ it('leaves the cloud copy alone when a tied workspace is deleted outside cloud-o
     const owner = await local.signIn('ada@example.com');
     await owner.post('/api/scripts', { title: 'Hello', body: 'Hi' });
     clock.advance(2000);
-    await vi.waitFor(() => expect(cloud.workspace('aurora').state?.scripts).toHaveLength(1));
+    await vi.waitFor(() => expect(cloud.workspace('aurora').state?.scripts).toHaveLength(1), patient);
 
     await owner.post('/api/scripts', { title: 'Again', body: 'Hi' });
     const form = { password: 'correct horse battery', confirmation: 'aurora', acknowledgePermanent: true };

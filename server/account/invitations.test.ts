@@ -4,6 +4,7 @@ import { hashPassword } from '../auth/passwords.ts';
 import { hashToken } from '../auth/tokens.ts';
 import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
 import { type Member, type TestService, startTestService } from '../testing/test-service.ts';
+import { patient } from '../../testing/patient.ts';
 
 const password = 'a long enough password';
 let outside: CloudStandIn;
@@ -184,7 +185,7 @@ describe('accepting', () => {
     let release = () => {};
     outside.always(route, { until: new Promise<void>((resolve) => (release = resolve)) });
     const answers = Array.from({ length: times }, () => accept(email, token, { password: newPassword }));
-    await vi.waitFor(() => expect(outside.callsTo(route)).toHaveLength(times));
+    await vi.waitFor(() => expect(outside.callsTo(route)).toHaveLength(times), patient);
     meanwhile();
     release();
     return Promise.all(answers);

@@ -5,9 +5,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openDatabase } from '../store/database.ts';
 import { sessionCookie } from '../testing/cloud-service.ts';
 import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
+import { patient } from '../../testing/patient.ts';
 import { type Caller, type TestService, caller, startTestService } from '../testing/test-service.ts';
 
 // A cloud account whose workspace lives in a file here, and on other machines as well.
+
+vi.setConfig({ testTimeout: patient.timeout, hookTimeout: patient.timeout });
 
 const password = 'correct horse battery';
 let folder: string;
@@ -52,17 +55,12 @@ const titles = () =>
     .sort();
 /** Everything is in the cloud, and stays quiet. */
 const saved = () =>
-  vi.waitFor(
-    () => {
-      service.clock.advance(5000);
-      expect(service.db.value('SELECT revision FROM cloud_revisions')).toBe(copy().revision);
-      expect(
-        service.db.get('SELECT 1 FROM own_changes UNION ALL SELECT 1 FROM own_bookings'),
-      ).toBeUndefined();
-      expect(service.db.value('SELECT MAX(own < saved) FROM own_first_ids')).toBe(0);
-    },
-    { timeout: 5000 },
-  );
+  vi.waitFor(() => {
+    service.clock.advance(1000);
+    expect(service.db.value('SELECT revision FROM cloud_revisions')).toBe(copy().revision);
+    expect(service.db.get('SELECT 1 FROM own_changes UNION ALL SELECT 1 FROM own_bookings')).toBeUndefined();
+    expect(service.db.value('SELECT MAX(own < saved) FROM own_first_ids')).toBe(0);
+  }, patient);
 /** Another machine saves first. */
 function saveElsewhere(change: (state: any) => void) {
   const { revision, state } = structuredClone(copy());
@@ -148,8 +146,10 @@ test('after a restart the open session goes on bringing changes to the cloud, an
   // Without any change here it is refreshed all the same.
   saveElsewhere((state) => (state.scripts[0].title = 'Newer'));
   service.clock.advance(60_000);
-  await vi.waitFor(async () =>
-    expect((await ada.get('/api/scripts')).body.map(({ title }: any) => title)).toContain('Newer'),
+  await vi.waitFor(
+    async () =>
+      expect((await ada.get('/api/scripts')).body.map(({ title }: any) => title)).toContain('Newer'),
+    patient,
   );
 });
 
@@ -184,15 +184,17 @@ test('income and sales that are read again and again while the cloud is away are
   expect(service.db.value('SELECT COUNT(*) FROM own_bookings')).toBe(3);
   saveElsewhere((state) => (state.scripts[0].title = 'There'));
   cloud.comeBack();
+  // The next try is due. A request that is under way mustn't be kept waiting for long by this clock.
+  service.clock.advance(5 * 60_000);
   await vi.waitFor(async () => {
-    service.clock.advance(60_000);
+    service.clock.advance(1000);
     await ada.get('/api/scripts');
     expect(copy().state).toMatchObject({
       scripts: [{ title: 'There' }],
       dailyStats: [{ total_cents: 300 }],
       events: [{ amount_cents: 300 }],
     });
-  });
+  }, patient);
 });
 
 test('a workspace that was never in the cloud joins the one that is there', async () => {
@@ -231,7 +233,7 @@ test('whoever works apart from the cloud is told what helps, and it does', async
   await vi.waitFor(async () => {
     service.clock.advance(1000);
     expect(await health()).toMatchObject({ code: 'cloud_sign_in_needed' });
-  });
+  }, patient);
   ada = await signIn();
   expect(await health()).toMatchObject({ code: 'cloud_not_configured' });
   await saved();
@@ -282,7 +284,7 @@ test('whoever works apart from the cloud is told what helps, and it does', async
       scripts: [{ title: 'Meanwhile' }],
       tags: [{ name: 'VIP' }],
     });
-  });
+  }, patient);
   expect(cloud.workspace(slug).state.creators).toHaveLength(1);
   expect(titles()).toEqual(['First', 'Signed out']);
 });

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { bookings, createStoredReports } from '../crm/routes.ts';
+import { eventBooking } from '../crm/sales/events.ts';
 import { type Store, openDatabase } from '../store/database.ts';
 import { prepareDatabase } from '../store/prepare.ts';
 import { fakeClock } from '../testing/fake-clock.ts';
@@ -211,6 +212,17 @@ test('a crash between the other device’s copy and the own changes loses neithe
   } finally {
     rmSync(folder, { recursive: true });
   }
+});
+
+test('where no cloud has the workspace, nothing is noted', () => {
+  there.db.exec("UPDATE scripts SET title = 'Local'; DELETE FROM fan_tags; DELETE FROM notes");
+  const payload = { type: 'tip', amountCents: 500, sourceHash: 'sale', fan: { platformFanId: '700' } };
+  there.own.book(eventBooking, 1, { payload, agencyId, now: '2026-03-10T12:00:00.000Z' });
+  expect(there.db.value('SELECT SUM(amount_cents) FROM events')).toBe(500);
+  for (const table of ['own_changes', 'own_bookings', 'own_first_ids', 'own_changes_left']) {
+    expect(there.db.all(`SELECT * FROM ${table}`)).toEqual([]);
+  }
+  expect(there.own.has(agencyId)).toBe(false);
 });
 
 test('a disk that is full for a while loses none of the own changes', async () => {

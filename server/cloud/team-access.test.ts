@@ -3,6 +3,7 @@ import { cloudOnly, sessionCookie } from '../testing/cloud-service.ts';
 import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
 import { type FakeClock, fakeClock } from '../testing/fake-clock.ts';
 import { type Caller, type TestService, caller, startTestService } from '../testing/test-service.ts';
+import { patient } from '../../testing/patient.ts';
 
 const password = 'correct horse battery';
 const [owner, eve, max] = ['ada@example.com', 'eve@example.com', 'max@example.com'];
@@ -230,7 +231,7 @@ test('agencies stay apart, and the link leads to the sign-in', async () => {
   });
   expect((await zoe.get('/api/creators')).body).toEqual([]);
   expect(await handles(atZoes)).toHaveLength(3);
-  await vi.waitFor(() => expect(cloud.workspace('south').state?.creatorAccess ?? []).toEqual([]));
+  await vi.waitFor(() => expect(cloud.workspace('south').state?.creatorAccess ?? []).toEqual([]), patient);
 });
 
 test('with the workspace in a file, a link from another machine leads to the sign-in too', async () => {

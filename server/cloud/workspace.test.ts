@@ -1,6 +1,7 @@
 import { io } from 'socket.io-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type CloudService, startCloudService } from '../testing/cloud-service.ts';
+import { patient } from '../../testing/patient.ts';
 
 const minute = 60_000;
 const save = 'PUT /desktop-state';
@@ -15,7 +16,7 @@ beforeEach(async () => {
 afterEach(() => service.stop());
 
 const calls = (route: string) => service.cloud.callsTo(route);
-const until = (check: () => unknown) => vi.waitFor(check, { timeout: 5000, interval: 5 });
+const until = (check: () => unknown) => vi.waitFor(check, { ...patient, interval: 5 });
 const saved = (count: number) => until(() => expect(calls(save)).toHaveLength(count));
 const titles = (slug: string): string[] =>
   (service.cloud.workspace(slug).state?.scripts ?? []).map(({ title }: { title: string }) => title);

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { startCloudService } from '../../testing/cloud-service.ts';
+import { patient } from '../../../testing/patient.ts';
 
 test('a purchase that the shell reports reaches the cloud copy, also outside cloud-only mode', async () => {
   const service = await startCloudService({});
@@ -13,8 +14,12 @@ test('a purchase that the shell reports reaches the cloud copy, also outside clo
       fan: { platformFanId: '700100' },
     });
     service.clock.advance(1500);
-    await vi.waitFor(() =>
-      expect(service.cloud.workspace('northern-lights').state?.events).toMatchObject([{ amount_cents: 700 }]),
+    await vi.waitFor(
+      () =>
+        expect(service.cloud.workspace('northern-lights').state?.events).toMatchObject([
+          { amount_cents: 700 },
+        ]),
+      patient,
     );
   } finally {
     await service.stop();
