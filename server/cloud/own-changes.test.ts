@@ -236,3 +236,34 @@ test('a disk that is full for a while loses none of the own changes', async () =
   expect(here.db.all('SELECT body FROM notes ORDER BY id')).toEqual([{ body: 'Note' }, { body }]);
   expect(warnings).toEqual([]);
 });
+
+test('work in an older build, which notes nothing, comes together as well', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'dovra-own-changes-'));
+  try {
+    const path = join(folder, 'crm.sqlite');
+    const first = createDevice(path);
+    first.db
+      .exec(`INSERT INTO users (id, email, password_hash, display_name) VALUES (1, 'a@example.com', '', 'A');
+      INSERT INTO user_sessions (user_id, agency_id, token_hash, expires_at) VALUES (1, 3, 'a', '2027-01-01')`);
+    await first.pull(there);
+    first.db.close();
+    const again = createDevice(path);
+    expect(again.own.has(agencyId)).toBe(false);
+    again.db.close();
+
+    const older = openDatabase(path);
+    older.exec(`UPDATE user_sessions SET last_seen_at = '2026-04-01';
+      UPDATE notes SET body = 'Older', updated_at = '2100-01-01';
+      INSERT INTO events (creator_id, fan_id, type, amount_cents, source_hash) VALUES (1, 1, 'tip', 500, 'sale')`);
+    older.close();
+    there.db.exec("INSERT INTO tags (agency_id, name) VALUES (3, 'There')");
+    const newer = createDevice(path);
+    await newer.pull(there);
+    expect(
+      newer.db.all("SELECT name, body, amount_cents FROM tags, notes, events WHERE name = 'There'"),
+    ).toEqual([{ name: 'There', body: 'Older', amount_cents: 500 }]);
+    newer.db.close();
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+});

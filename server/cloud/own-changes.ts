@@ -5,6 +5,7 @@ import type { Book, Booking, StoredReports } from '../store/booking.ts';
 import type { Store, Value } from '../store/database.ts';
 import { columns } from '../store/schema.ts';
 import type { Incoming } from './desktop-state-load.ts';
+import { noticeOlderBuilds } from './older-builds.ts';
 import { type Change, createMakeAgain, eventIdOf } from './own-changes-again.ts';
 import { type Row, agencyOf, assignments, followedTables, rowAsJson } from './own-changes-tables.ts';
 import { desktopStateTables } from './workspace-tables.ts';
@@ -36,6 +37,7 @@ export function createOwnChanges(deps: {
   const numbered = desktopStateTables
     .map(([, name]) => name)
     .filter((name) => columns(db, name).includes('id'));
+  noticeOlderBuilds(db);
   follow();
 
   function follow(): void {

@@ -58,6 +58,8 @@ export const userSessions = table(
     last_seen_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
     /** 1: the cloud account service gave out the session, 0: this service did. */
     from_cloud: 'INTEGER NOT NULL DEFAULT 0',
+    /** `last_seen_at` as builds leave it that note what is changed. After an older one has run, the two differ. */
+    noted_at: 'TEXT',
   },
   { indexes: { idx_user_sessions_user: '(user_id, agency_id)' } },
 );
