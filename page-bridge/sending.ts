@@ -35,8 +35,10 @@ export function createSending(
 ): Pick<BridgeJobs, 'stageComposer' | 'probeStage' | 'sendOndiActionToFansly'> {
   const resolveMediaLookup = createMediaLookup({ ...context, ...vault, gateway });
   const requests = createFanslyRequests({ ...context, gateway });
+  const partners = { fetchMessagingPartnerAccountId: identities.fetchMessagingPartnerAccountId };
   const shared = {
     ...context,
+    ...partners,
     ...vault,
     ...openChat,
     requests,
@@ -44,10 +46,9 @@ export function createSending(
     lock: createSendLock(context),
     fanslyClock: createFanslyClock(context),
     ownMessages: createOwnMessages(context),
-    checks: createDeliveryChecks({ ...context, requests }),
+    checks: createDeliveryChecks({ ...context, ...partners, requests }),
     findSessionProblem: createSessionProbe({ ...context, gateway }),
     buildApiAttachments: createAttachmentBuilder({ requests, resolveMediaLookup }),
-    fetchMessagingPartnerAccountId: identities.fetchMessagingPartnerAccountId,
     readMessageIds: (groupId: string, options: RequestOptions) => readMessageIds(requests, groupId, options),
   };
   const attachMediaViaFanslyApi = createApiDelivery({ ...shared, pricedMedia: createPricedMedia(shared) });

@@ -23,7 +23,7 @@ test('words are told as sent when Fansly took them, and the half-written message
   const { site, chats } = await openChats([
     {},
     { emptied: 'pressed' },
-    { composer: 'editable' },
+    { composer: 'editable', asks: 'page through worker' },
     { composer: 'shadow', emptied: 'pressed' },
   ]);
   const check = async (chat: OpenChat) => {
@@ -76,10 +76,23 @@ test.each([-600_000, 600_000])(
         when: () => !hasKept || site.world.write(chat.chat, chat.fansly, 'Hi') !== null,
       });
     site.world.write(chat.chat, chat.fansly, 'Hi', { at: site.world.now() - 60_000 });
+    site.world.write(chat.chat, chat.chat.fan, 'Hi');
     fail(false);
     expect(await chat.stage({ text: 'Hi', stageMode: 'quick' })).toMatchObject({ ok: false, sent: false });
     fail(true);
     expect(await chat.stage({ text: 'Hi', stageMode: 'quick' })).toMatchObject({ ok: true });
-    expect(chat.chat.messages).toHaveLength(2);
+    expect(chat.chat.messages).toHaveLength(3);
   },
 );
+
+test('words are proved by the chat where nobody sees them leave, and the half-written message stays', async () => {
+  const { chats } = await openChats([{ asks: 'worker' }, { asks: 'worker', emptied: 'pressed' }]);
+  await Promise.all(
+    chats.map(async (chat) => {
+      await write(chat, 'Half a thou');
+      expect(await chat.stage({ text: 'Hi', stageMode: 'quick' })).toMatchObject({ ok: true });
+      expect(chat.received()).toEqual([['Hi']]);
+      await vi.waitFor(async () => expect(await held(chat)).toBe('Half a thou'), patient);
+    }),
+  );
+});

@@ -23,7 +23,6 @@ export interface ComposerNeeds extends SendTextNeeds, Pick<PageContext, 'documen
   resolveMediaLookup: ResolveMediaLookup;
   syncVaultLibraryNow: () => Promise<unknown>;
   readMessageIds: (groupId: string, options: RequestOptions) => Promise<string[] | undefined>;
-  fetchMessagingPartnerAccountId: (groupId: string, options: RequestOptions) => Promise<string>;
 }
 
 const BUDGETS_MS = { reading: 10_000, paid: 30_000, preview: 18_000, price: 5_000, clearing: 5_000 };
@@ -82,12 +81,8 @@ export async function sendViaFanslyComposerDom(
   }
 
   async function read(): Promise<SentMessage> {
-    const [earlierIds, fanAccountId, files] = await Promise.all([
-      needs.readMessageIds(groupId, options),
-      needs.fetchMessagingPartnerAccountId(groupId, options),
-      findFiles(),
-    ]);
-    return { ...unread(), earlierIds, fanAccountId, ...files };
+    const [earlierIds, files] = await Promise.all([needs.readMessageIds(groupId, options), findFiles()]);
+    return { ...unread(), earlierIds, ...files };
   }
 
   async function attach(mode: 'paid' | 'preview', media: readonly MediaReference[]) {

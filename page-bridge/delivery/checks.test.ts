@@ -21,6 +21,7 @@ test.each([
   const checks = createDeliveryChecks({
     clock,
     requests: { readMessages: async () => chat, fetchAccountMediaRow: async () => null },
+    fetchMessagingPartnerAccountId: async () => '',
   });
   const check = await checks.verifySentMessageDelivery({
     groupId: '1',

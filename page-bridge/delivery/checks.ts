@@ -52,7 +52,7 @@ export interface SentMessage {
   notBefore?: number;
   /** Messages that surely are others. */
   otherIds?: readonly string[];
-  /** The fan's own words prove nothing. */
+  /** The fan's own words prove nothing. Whoever doesn't know them leaves it to the check. */
   fanAccountId?: string;
   knownPriceVerification?: PriceVerification | null;
 }
@@ -95,9 +95,14 @@ const BUNDLE_MESSAGE = 2;
 interface CheckNeeds {
   clock: PageContext['clock'];
   requests: Pick<FanslyRequests, 'fetchAccountMediaRow' | 'readMessages'>;
+  fetchMessagingPartnerAccountId: (groupId: string, options?: RequestOptions) => Promise<string>;
 }
 
-export function createDeliveryChecks({ clock, requests }: CheckNeeds): DeliveryChecks {
+export function createDeliveryChecks({
+  clock,
+  requests,
+  fetchMessagingPartnerAccountId,
+}: CheckNeeds): DeliveryChecks {
   async function verifyAccountMediaPrice(
     accountMediaId: string,
     priceCents: number,
@@ -151,6 +156,8 @@ export function createDeliveryChecks({ clock, requests }: CheckNeeds): DeliveryC
       Boolean(sent.attachmentIds?.length) ||
       sent.earlierIds !== undefined ||
       sent.notBefore !== undefined;
+    const fanAccountId =
+      sent.fanAccountId || (messageId ? '' : await fetchMessagingPartnerAccountId(groupId, options));
     let absent = false;
     let wrongPrice: PriceVerification | undefined;
 
@@ -162,7 +169,7 @@ export function createDeliveryChecks({ clock, requests }: CheckNeeds): DeliveryC
       if (attempt > 0) await sleepMs(clock, DELIVERY_PAUSE_MS);
       const chat = await requests.readMessages(groupId, options);
       absent = chat !== null && isKnowable;
-      const message = chat?.messages.find((candidate) => isSentMessage(candidate, sent));
+      const message = chat?.messages.find((candidate) => isSentMessage(candidate, { ...sent, fanAccountId }));
       if (!chat || !message) continue;
       absent = false;
       const attachmentIds = messageAttachmentIds(message);

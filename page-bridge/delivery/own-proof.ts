@@ -14,7 +14,8 @@ export interface OwnProof extends DeliveryCheck {
 }
 
 const PROOF_MS = 25_000;
-const LEAVING_MS = 3_000;
+/** Media are made before their message leaves. What isn't seen by then is looked for in the chat. */
+const LEAVING_MS = { words: 1_000, media: 3_000 };
 const ANSWER_MS = 8_000;
 
 export async function proveOwnMessage(
@@ -26,9 +27,10 @@ export async function proveOwnMessage(
   sent: SentMessage,
   options: RequestOptions,
 ): Promise<OwnProof> {
+  const leavingMs = LEAVING_MS[sent.expectedAttachmentCount ? 'media' : 'words'];
   const end = clock.millis() + PROOF_MS;
   for (;;) {
-    const message = await watch.wait(LEAVING_MS, ANSWER_MS);
+    const message = await watch.wait(leavingMs, ANSWER_MS);
     const { status = 0, payload = null } = message?.answer ?? {};
     const fate = fateOfPost(status, payload);
     if (fate === 'refused') return { ok: false, refused: true, reason: refusal(status) };

@@ -46,6 +46,8 @@ export interface Look {
   attachedIn: 'composer' | 'chat';
   /** Whether attached media have a button that takes them out again. */
   removable: boolean;
+  /** Who asks the API: the page, with a service worker in between or not, or that worker alone. */
+  asks: 'page' | 'page through worker' | 'worker';
 }
 
 export const plainLook: Look = {
@@ -64,6 +66,7 @@ export const plainLook: Look = {
   messagesFloat: false,
   attachedIn: 'composer',
   removable: true,
+  asks: 'page',
 };
 
 const albumTypes = { all: 38000, posts: 1000, messages: 5000 };

@@ -10,6 +10,17 @@ import { pageState } from './page-state.ts';
 import type { LoggedRequest } from './request-log.ts';
 import type { World } from './world.ts';
 
+/** Passes on the API's requests, except for those that ask it not to, and makes those that it is sent. */
+const worker = `
+  addEventListener('install', () => skipWaiting());
+  addEventListener('activate', (event) => event.waitUntil(clients.claim()));
+  addEventListener('fetch', (event) => {
+    const { url } = event.request;
+    if (url.includes('/api/') && !url.includes('ngsw-bypass')) event.respondWith(fetch(event.request));
+  });
+  addEventListener('message', async ({ data: { url, options }, ports: [port] }) =>
+    port.postMessage(await fetch(url, options).then((answer) => answer.text(), () => '')));`;
+
 export interface Toast {
   text: string;
 }
@@ -30,6 +41,10 @@ export class Pages {
   serve({ path, headers }: LoggedRequest, response: ServerResponse): void {
     if (path === '/main.js') {
       response.setHeader('content-type', 'text/javascript').end(pageScript);
+      return;
+    }
+    if (path === '/worker.js') {
+      response.setHeader('content-type', 'text/javascript').end(worker);
       return;
     }
     if (/\.\w+$/.test(path)) {

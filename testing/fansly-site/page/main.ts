@@ -46,6 +46,7 @@ document.addEventListener('click', (event) => {
   event.preventDefault();
   site.go(link.pathname);
 });
+if (site.state.look.asks !== 'page') void navigator.serviceWorker.register('/worker.js');
 show();
 
 // Each page follows the site on a host of its own, since a browser opens only a few connections to one.
