@@ -5,7 +5,7 @@
  */
 import type { OwnMessages } from '../delivery/own-messages.ts';
 import { findComposer } from './finder.ts';
-import type { Hands } from './hands.ts';
+import { isSameChat, type Hands } from './hands.ts';
 import { fillComposerText, textInField } from './message.ts';
 import { sameText, textAfter } from './nodes.ts';
 
@@ -75,12 +75,18 @@ export function createDrafts(ownMessages: OwnMessages): Drafts {
         ours = '';
       };
       const listen = (event: string, hear: (event: Event) => void) =>
-        document.addEventListener(event, (it) => it.isTrusted && !isPutting && hear(it), {
-          capture: true,
-          signal: following.signal,
-        });
+        document.addEventListener(
+          event,
+          (it) => {
+            // What is written in another chat is none of it.
+            if (!isSameChat(hands)) following.abort();
+            else if (it.isTrusted && !isPutting) hear(it);
+          },
+          { capture: true, signal: following.signal },
+        );
       const giveBack = () => {
         if (isBack) return;
+        hands.mayGoOn();
         if (isFilled) noteTyped();
         isBack = true;
         put(own);
@@ -106,6 +112,7 @@ export function createDrafts(ownMessages: OwnMessages): Drafts {
             looksToWait = Math.max(0, looksToWait - 1);
           }
         } finally {
+          following.abort();
           sent.end();
         }
       }

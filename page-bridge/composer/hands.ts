@@ -34,6 +34,15 @@ export interface Hands {
   closeTransientUi(): void;
 }
 
+export function isSameChat(hands: Pick<Hands, 'mayGoOn'>): boolean {
+  try {
+    hands.mayGoOn();
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 interface HandsNeeds {
   document: Document;
   clock: PageContext['clock'];

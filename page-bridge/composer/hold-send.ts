@@ -3,7 +3,7 @@
  * go out with their words, perhaps without its price. Their words stay in the field.
  */
 import { findComposer } from './finder.ts';
-import type { Hands } from './hands.ts';
+import { isSameChat, type Hands } from './hands.ts';
 import { findComposerSendButton } from './message.ts';
 
 const PRESSES = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'keydown', 'keypress'];
@@ -28,13 +28,4 @@ export function holdSend(hands: Hands, isStaged: () => boolean): () => void {
   for (const press of PRESSES)
     document.defaultView?.addEventListener(press, hold, { capture: true, signal: holding.signal });
   return () => holding.abort();
-}
-
-function isSameChat(hands: Hands) {
-  try {
-    hands.mayGoOn();
-    return true;
-  } catch {
-    return false;
-  }
 }
