@@ -169,10 +169,13 @@ test("an observer sees a page's answers, socket messages and request headers", a
   sockets.on('connection', (socket) => socket.send('ping'));
   await once(sockets, 'listening');
   const { port } = sockets.address() as { port: number };
+  const anHour = 3_600_000;
   const url = await serve({
     '/': 'page',
-    '/api': (_request, response) =>
-      response.writeHead(201, { 'content-type': 'application/json; charset=utf-8' }).end('{"é":1}'),
+    '/api': (_request, response) => {
+      const date = new Date(Date.now() + anHour).toUTCString();
+      response.writeHead(201, { date, 'content-type': 'application/json; charset=utf-8' }).end('{"é":1}');
+    },
     '/small': 'taken',
     '/broken': (_request, response) => void response.destroy(),
     '/large': (_request, response) =>
@@ -223,6 +226,8 @@ test("an observer sees a page's answers, socket messages and request headers", a
     mimeType: 'application/json',
     contentType: 'application/json; charset=utf-8',
     resourceType: 'Fetch',
+    // To the second, and servers round it down.
+    clockAheadMs: expect.closeTo(anHour, -4) as number,
   };
   expect(seen).toEqual(
     expect.arrayContaining(['secret', [response, '{"é":1}'], [`ws://127.0.0.1:${port}/`, 'ping']]),
