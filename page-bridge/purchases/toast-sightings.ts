@@ -12,7 +12,10 @@ const TOAST_MS = 30_000;
 const ARRIVAL_MS = 10_000;
 /** By then the contents of the address before have gone. */
 const LEAVING_MS = 2_000;
-/** What comes in the place of another, or together with it, is the same toast. Another address may take until it has drawn all. */
+/**
+ * What comes in the place of another, or together with it, is the same toast. Another address may take until it has drawn
+ * all.
+ */
 const REDRAWN_MS = 1_000;
 
 interface Sighting {

@@ -53,9 +53,9 @@ export function currentMonthLines(text: string, now: Date): string[] {
   const scope = lines.slice(Math.max(0, start));
   const month = scope.findIndex((line) => lineMatchesCurrentMonth(line, now));
   if (month >= 0) {
-    const lines = scope.slice(month, month + 24);
-    const next = lines.findIndex((line, index) => index > 0 && MONTH_HEADING.test(line));
-    return next > 0 ? lines.slice(0, next) : lines;
+    const shown = scope.slice(month, month + 24);
+    const next = shown.findIndex((line, index) => index > 0 && MONTH_HEADING.test(line));
+    return next > 0 ? shown.slice(0, next) : shown;
   }
   return start >= 0 ? scope.slice(0, 40) : scope;
 }

@@ -1,6 +1,7 @@
 /**
  * The condition that the agent wrote an outbound message, approved or not. Its own record of what it sent says so;
- * Fansly's copy, which may come in first, is known by the words and time of the draft, or by Fansly's id once the record has it: a person may say the same.
+ * Fansly's copy, which may come in first, is known by the words and time of the draft, or by Fansly's id once the record
+ * has it: a person may say the same.
  */
 export const agentsMessage = (message: string): string =>
   `(lower(substr(COALESCE(${message}.source_hash, ''), 1, 4)) = 'ondi' OR EXISTS (

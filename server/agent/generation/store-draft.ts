@@ -18,8 +18,8 @@ type StoreDeps = { db: Writer; clock: Clock };
 type NewDraft = Omit<Decision, 'offer' | 'verdict'> & Pick<AgentDraft, 'scriptId' | 'generationLatencyMs'>;
 
 /**
- * Puts a draft in the place of the one that its occasion had before, with what its chat still needs a person for. When that one was sent in the meantime, it stays,
- * and `false` tells that nothing was stored.
+ * Puts a draft in the place of the one that its occasion had before, with what its chat still needs a person for. When
+ * that one was sent in the meantime, it stays, and `false` tells that nothing was stored.
  */
 function replaceDraft(
   { db, clock }: StoreDeps,
