@@ -4,6 +4,11 @@ export interface Clock {
   millis(): number;
   /** The current instant as every stored time is written: ISO-8601 UTC with milliseconds. */
   now(): string;
+  /**
+   * Milliseconds since a moment that means nothing. People and time servers set `millis` forward and back, but never
+   * this, so that ages and deadlines are measured with it. It holds within one process and is never stored.
+   */
+  steady(): number;
   /** Runs `work` once after the delay. The timer alone never keeps a process alive. */
   after(delayMs: number, work: () => void): Timer;
 }
@@ -15,6 +20,7 @@ export interface Timer {
 export const systemClock: Clock = {
   millis: () => Date.now(),
   now: () => new Date().toISOString(),
+  steady: () => performance.now(),
   after(delayMs, work) {
     const handle = setTimeout(work, delayMs);
     // In a page the handle is a number.

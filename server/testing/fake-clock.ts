@@ -3,6 +3,8 @@ import type { Clock } from '../base/clock.ts';
 /** A clock that moves only when a test says so; due timers run on the way, in order. */
 export interface FakeClock extends Clock {
   set(instant: string): void;
+  /** Somebody turns this machine's clock forward or back. No time passes meanwhile. */
+  turn(ms: number): void;
   advance(ms: number): void;
   /** Like `advance`, but lets the promises of each timer's work settle before the next one runs. */
   pass(ms: number): Promise<void>;
@@ -14,6 +16,7 @@ export const settled = () => new Promise<void>((resolve) => setTimeout(resolve))
 
 export function fakeClock(start = '2026-03-10T12:00:00.000Z'): FakeClock {
   let time = Date.parse(start);
+  let offBy = 0;
   const timers = new Set<{ at: number; work: () => void }>();
   /** False when nothing falls due until then. */
   const runNext = (target: number) => {
@@ -29,14 +32,16 @@ export function fakeClock(start = '2026-03-10T12:00:00.000Z'): FakeClock {
     time = target;
   };
   return {
-    millis: () => time,
-    now: () => new Date(time).toISOString(),
+    millis: () => time + offBy,
+    now: () => new Date(time + offBy).toISOString(),
+    steady: () => time,
     after(delayMs, work) {
       const timer = { at: time + delayMs, work };
       timers.add(timer);
       return { cancel: () => void timers.delete(timer) };
     },
-    set: (instant) => moveTo(Date.parse(instant)),
+    set: (instant) => moveTo(Date.parse(instant) - offBy),
+    turn: (ms) => void (offBy += ms),
     advance: (ms) => moveTo(time + ms),
     async pass(ms) {
       const target = time + ms;
