@@ -120,7 +120,7 @@ describe('without a person', () => {
     ]);
   });
 
-  test('a fan who waits for an answer and buys meanwhile gets one message at a time', async () => {
+  test('a fan who waits for an answer and buys meanwhile gets the follow-up, which answers both', async () => {
     const { owner, creatorId, ...chats } = service.chats();
     await chats.auto();
     const fan = await chats.fan(['how are you?', 100]);
@@ -138,9 +138,11 @@ describe('without a person', () => {
       fanslyMediaId: 'm-1',
       fan: { platformFanId: fan.id },
     });
-    const { actions, diagnostics } = await chats.cycle();
-    expect(diagnostics.readyActions).toBe(2);
-    expect(actions).toHaveLength(1);
+    service.clock.advance(100_000);
+    const { actions } = await chats.cycle();
+    expect(actions).toMatchObject([{ fanId: fan.fanId, triggerKind: 'purchase_followup' }]);
+    await owner.post(`/api/agent/drafts/${actions[0]!.draftId}/delivery`, sent);
+    expect((await chats.cycle()).actions).toEqual([]);
   });
 
   test('a complaint is not written over by the messages after it', async () => {

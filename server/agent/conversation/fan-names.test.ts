@@ -22,3 +22,10 @@ test.each([
 ])('%s in "%s"', (name, text, expected) => {
   expect(withoutNames(text, name, ordinary)).toBe(expected);
 });
+
+test('thousands of blanks, commas or names take no time', () => {
+  const texts = [' ', ', ', 'a ', 'Marcus ', 'May ', 'x May, '].map((part) => part.repeat(20_000));
+  const start = performance.now();
+  for (const text of texts) withoutNames(`hey${text}you`, 'Marcus\nMay', ordinary);
+  expect(performance.now() - start).toBeLessThan(1000);
+});

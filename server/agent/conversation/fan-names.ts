@@ -48,22 +48,56 @@ function wordsOf(name: string): string[] {
 export function withoutNames(text: string, names: string | null, ordinary: ReadonlySet<string>): string {
   const words = [...new Set((names ?? '').split('\n').flatMap(wordsOf))];
   const isOrdinary = (word: string) => ordinary.has(word.toLowerCase());
-  // An ordinary word is a name only where it is written like one: "miss you Will".
-  const written = words.filter((word) => isOrdinary(word) && /^\p{Lu}\p{Ll}/u.test(word));
-  const found = [
-    named(
+  const rest = cutNames(
+    cutNames(
+      text,
       words.filter((word) => !isOrdinary(word)),
       'giu',
     ),
-    named(written, 'gu', String.raw`(?<=\p{Ll},?\s+)`),
-  ];
-  const rest = found.reduce((left, names) => (names ? left.replaceAll(names, '') : left), text);
+    // An ordinary word is a name only where it is written like one: "miss you Will".
+    words.filter((word) => isOrdinary(word) && /^\p{Lu}\p{Ll}/u.test(word)),
+    'gu',
+    isInSentence,
+  );
   return rest === text ? text : rest.replace(/^[\s,.!:;-]+/, '').trim();
 }
 
-const named = (words: readonly string[], flags: string, after = String.raw`(?<![\p{L}\p{N}_])`) =>
-  words.length > 0 &&
-  new RegExp(String.raw`[\s,]*${after}@?(?:${words.join('|')})(?:'?s)?(?![\p{L}\p{N}_])`, flags);
+/**
+ * Cuts the names out, with the blanks and commas before them. Those are counted by hand: fans may send thousands in a
+ * row, which an expression would try again from each one.
+ */
+function cutNames(
+  text: string,
+  names: readonly string[],
+  flags: string,
+  isName: (text: string, at: number) => boolean = () => true,
+): string {
+  if (!names.length) return text;
+  const found = new RegExp(
+    String.raw`(?<![\p{L}\p{N}_])@?(?:${names.join('|')})(?:'?s)?(?![\p{L}\p{N}_])`,
+    flags,
+  );
+  let rest = '';
+  let done = 0;
+  for (const { 0: name, index } of text.matchAll(found)) {
+    if (!isName(text, index)) continue;
+    rest += text.slice(done, Math.max(done, endBefore(text, index, /[\s,]/)));
+    done = index + name.length;
+  }
+  return rest + text.slice(done);
+}
+
+/** Where the characters before this place end that aren't such ones. */
+function endBefore(text: string, at: number, such: RegExp): number {
+  let end = at;
+  while (end > 0 && such.test(text[end - 1]!)) end--;
+  return end;
+}
+
+function isInSentence(text: string, at: number): boolean {
+  const end = endBefore(text, at, /\s/);
+  return end < at && /\p{Ll},?$/u.test(text.slice(Math.max(0, end - 3), end));
+}
 
 /**
  * The names of fans in texts of which nobody knows to whom they went, such as an operator's examples. Only what is
@@ -72,7 +106,8 @@ const named = (words: readonly string[], flags: string, after = String.raw`(?<![
 export function namesIn(db: Reader, creatorId: number, texts: readonly string[]): string {
   const written = texts.flatMap(
     (text) =>
-      text.match(/(?<=[\p{L}\p{N},]\s+)\p{Lu}\p{Ll}{2,}(?![\p{L}\p{N}])|(?<=@)[\p{L}\p{N}_.-]+/gu) ?? [],
+      text.match(/\p{Lu}(?<=[\p{L}\p{N},]\s+\p{Lu})\p{Ll}{2,}(?![\p{L}\p{N}])|(?<=@)[\p{L}\p{N}_.-]+/gu) ??
+      [],
   );
   if (!written.length) return '';
   return db

@@ -13,7 +13,10 @@ const commerceLifeMs = 20 * 60_000;
 
 type ReadyDraft = AiAgentDraftRow & { asked_at: string; asked: string | null };
 
-/** The drafts that may go out by themselves now, the liveliest chats first. */
+/**
+ * The drafts that may go out by themselves now, the liveliest chats first. Who has just bought gets the follow-up and no
+ * other answer: after one, it would come too late.
+ */
 export function readyDrafts(
   deps: { db: Reader; clock: Clock },
   creatorId: number,
@@ -47,7 +50,10 @@ export function readyDrafts(
       commerceSince: new Date(clock.millis() - commerceLifeMs).toISOString(),
     },
   );
+  const isFollowUp = ({ trigger_kind }: ReadyDraft) => trigger_kind === 'purchase_followup';
+  const buyers = new Set(drafts.filter(isFollowUp).map(({ fan_id }) => fan_id));
   return drafts
+    .filter((draft) => isFollowUp(draft) || !buyers.has(draft.fan_id))
     .map((draft) => ({
       draft,
       tempo: ondiConversationTempo(deps, {

@@ -64,6 +64,8 @@ describe('the price of an open offer', () => {
     [['too expensive'], { priceReassuranceDue: true, priceAlternativeDue: false, canOffer: false }],
     [['för dyr', 'inte köpa'], { priceAlternativeDue: true, canOffer: true, eligibleScriptIds: [1, 9] }],
     [['i only have $20'], { budgetCents: 2000, canOffer: true, eligibleScriptIds: [1, 9] }],
+    [['I only have $1,000'], { budgetCents: 100_000, eligibleScriptIds: [3, 2, 1, 9] }],
+    [['i only have 1.5k dollars'], { budgetCents: 150_000 }],
     [
       ['jag har bara 25,50 €', 'för dyr, bara har 25,50 €'],
       { budgetCents: 2550, eligibleScriptIds: [2, 1, 9] },

@@ -1,5 +1,6 @@
 import { measured } from '../../creator-voice-engine/age.ts';
 import { patternMatcher } from '../../creator-voice-engine/matcher.ts';
+import { centsOf, writtenNumber } from './amounts.ts';
 
 const wordsForPrices = patternMatcher(
   [
@@ -9,19 +10,24 @@ const wordsForPrices = patternMatcher(
   'word',
 );
 
+/** Offers are full of numbers: "24/7", "in 4k", "my 3rd video". Without a currency, only these make one a price. */
+const beforePrices = String.raw`(?<!\p{L})(?:for|only|just|costs?|price|pay|för|bara|endast|kostar|priset?|betala)\s+(?:(?:like|only|just|is|är|bara)\s+)?`;
+const notOfPrices = String.raw`\s?%|\/|(?:k|st|nd|rd|th|:[ae])(?!\p{L})|\s+(?:left|kvar|whole|hela|out of)(?!\p{L})|\s*-?(?:${measured})(?!\p{L})`;
+
 const numbers = new RegExp(
-  String.raw`([$€£]\s?)?(\d{1,3}(?:,\d{3})+(?:\.\d{1,2})?(?!\d)|\d+(?:[.,]\d{1,2}(?!\d))?)(\s*(?:[$€£]|dollars?|bucks|usd|euros?|kr|kronor)(?!\p{L}))?(\s*-?(?:${measured})(?!\p{L}))?`,
+  String.raw`(${beforePrices})?([$€£]\s?)?(${writtenNumber})(\s*(?:[$€£]|dollars?|bucks|usd|euros?|kr|kronor)(?!\p{L}))?(${notOfPrices})?`,
   'giu',
 );
 
 /** Another price than the fan will see, as the text names it; empty without one. It may count its media, one or two. */
 export function otherPriceIn(text: string, priceCents: number): string {
-  for (const [, before = '', number = '', after = '', unit] of text.normalize('NFKC').matchAll(numbers)) {
-    const cents = Math.round(Number(number.replace(/,(?=\d{3})/g, '').replace(',', '.')) * 100);
-    const isCount = !before && !after && (unit || cents === 100 || cents === 200);
+  for (const found of text.normalize('NFKC').matchAll(numbers)) {
+    const [, word, before = '', number = '', after = '', isOther] = found;
+    const cents = centsOf(number);
+    const isPrice = before || after || (word && !isOther && cents !== 100 && cents !== 200);
     // Fans pay in dollars.
     const isSame = cents === priceCents && !/[€£]|euro|kr/i.test(before + after);
-    if (!isSame && !isCount) return `${before}${number}${after}`;
+    if (isPrice && !isSame) return `${before}${number}${after}`;
   }
   return wordsForPrices.find(text);
 }

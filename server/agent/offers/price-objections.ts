@@ -1,4 +1,5 @@
 import { patternMatcher, straight, termMatcher } from '../../creator-voice-engine/matcher.ts';
+import { centsOf, writtenNumber } from './amounts.ts';
 
 /** How a fan takes the price of an open offer, and what that allows. */
 export interface PriceObjections {
@@ -47,10 +48,13 @@ export function priceObjections(
   };
 }
 
-const number = String.raw`(?<!\d)(\d+(?:[.,]\d{1,2})?)`;
-const amount = new RegExp(String.raw`[$€£]\s*${number}|${number}\s*(?:[$€£]|usd\b|dollars?\b)`, 'i');
+const number = String.raw`(?<![\d.,])(${writtenNumber})(k(?!\p{L}))?`;
+const amount = new RegExp(
+  String.raw`[$€£]\s*${number}|${number}\s*(?:[$€£]|(?:usd|dollars?|bucks)(?!\p{L}))`,
+  'iu',
+);
 
 function budgetOf(text: string): number {
-  const [, before, after] = amount.exec(straight(text)) ?? [];
-  return Math.round(Number((before ?? after ?? '0').replace(',', '.')) * 100);
+  const [, before, thousandsBefore, after, thousandsAfter] = amount.exec(straight(text)) ?? [];
+  return centsOf(before ?? after ?? '0') * (thousandsBefore || thousandsAfter ? 1000 : 1);
 }
