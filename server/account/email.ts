@@ -36,9 +36,11 @@ export function createEmail(deps: {
 }) {
   const { db, clock, http, settings } = deps;
 
+  const isConfigured = settings.emailProvider === 'resend' && settings.resendApiKey !== '';
+
   /** Sends one plain-text e-mail; throws when the provider refuses it or can't be reached. */
   async function sendEmailNow(to: string, subject: string, text: string): Promise<SendResult> {
-    if (settings.emailProvider !== 'resend' || !settings.resendApiKey) {
+    if (!isConfigured) {
       return { ok: false, skipped: true, reason: 'email_provider_not_configured' };
     }
     const answer = await http(`${settings.emailApiUrl}/emails`, {
@@ -83,5 +85,5 @@ export function createEmail(deps: {
     }
   }
 
-  return { sendEmailNow, queueAndSendEmail };
+  return { isConfigured, sendEmailNow, queueAndSendEmail };
 }

@@ -151,6 +151,28 @@ describe('inviting', () => {
     expect((await resend()).status).toBe(404);
   });
 
+  it('adds the creators of a further invitation to the pending one', async () => {
+    const second = service.creator(owner.agencyId);
+    await invite('more@example.com');
+    const again = await invite('more@example.com', { creatorIds: [second] });
+    expect(again.body).toMatchObject({
+      duplicate: true,
+      invitation: { creator_ids: `[${creatorId},${second}]` },
+    });
+    await accept('more@example.com', mailedToken());
+    expect((await owner.get('/api/employees')).body[1]).toMatchObject({ assigned_creator_count: 2 });
+  });
+
+  it('ends the access of somebody who took up the invitation just before it was cancelled', async () => {
+    const { body } = await invite('quick@example.com');
+    const accepted = await accept('quick@example.com', mailedToken());
+    const cookie = accepted.headers.get('set-cookie')!.split(';', 1)[0]!;
+    expect((await service.stranger.get('/api/creators', { cookie })).status).toBe(200);
+    const cancelled = await owner.delete(`/api/employees/invitations/${body.invitation.id}`);
+    expect(cancelled).toMatchObject({ status: 200, body: { employees: [{ role: 'owner' }] } });
+    expect((await service.stranger.get('/api/creators', { cookie })).status).toBe(401);
+  });
+
   it('cancels an invitation of its own agency only', async () => {
     const { body } = await invite('cancel@example.com');
     const path = `/api/employees/invitations/${body.invitation.id}`;

@@ -19,7 +19,7 @@ import { type Body, readBody, readEmail, readLanguage } from './account-input.ts
 import type { Email, EmailOutcome } from './email.ts';
 import type { NewPasswordCheck } from './new-password.ts';
 import { productLinks } from '../../shared/product.ts';
-import { employeesForAgency } from './team.ts';
+import { employeesForAgency, removeMember } from './team.ts';
 
 const lifetimeMs = 7 * 24 * 60 * 60 * 1000;
 
@@ -51,17 +51,27 @@ export function createInvitationRoutes(deps: {
     if (!creatorIds.length) refuse(400, 'Choose at least one creator for this manager');
     if (isActiveMember(agencyId, recipient)) refuse(409, 'That employee is already in this agency');
 
-    const pending = db.value<number>(
-      `SELECT id FROM employee_invitations
+    const pending = db.get<EmployeeInvitationRow>(
+      `SELECT * FROM employee_invitations
        WHERE agency_id = ? AND status = 'pending' AND LOWER(email) = ? ORDER BY id DESC LIMIT 1`,
       [agencyId, recipient],
     );
     if (pending) {
+      const before = toIds(safeJsonArray(pending.creator_ids));
+      const added = creatorIds.filter((id) => !before.includes(id));
+      if (added.length) {
+        db.run('UPDATE employee_invitations SET creator_ids = ? WHERE id = ?', [
+          JSON.stringify([...before, ...added]),
+          pending.id,
+        ]);
+        audit(request, 'employee.invite_extended', { invitationId: pending.id, creatorIds: added });
+        await accountMirror.mirrorAccountToCloud({ agencyId });
+      }
       response.json({
         ok: true,
         duplicate: true,
         emailDelivery: 'already_pending',
-        invitation: publicInvitation(db, pending),
+        invitation: publicInvitation(db, pending.id),
         employees: employeesForAgency(db, agencyId),
       });
       return;
@@ -125,12 +135,19 @@ export function createInvitationRoutes(deps: {
   async function cancel(request: Request, response: Response): Promise<void> {
     const agencyId = signedIn(request).agency.id;
     const invitationId = toNullableInt(request.params.id);
-    const { changes } = db.run(
+    const invitation = db.get<EmployeeInvitationRow>(
       `UPDATE employee_invitations SET status = 'cancelled'
-       WHERE id = ? AND agency_id = ? AND status = 'pending'`,
+       WHERE id = ? AND agency_id = ? AND status <> 'cancelled' RETURNING *`,
       [invitationId, agencyId],
     );
-    if (!changes) refuse(404, 'Pending invitation was not found');
+    if (!invitation) refuse(404, 'Pending invitation was not found');
+    // Whoever took it up a moment ago is still listed as invited where it is cancelled.
+    const member = db.value<number>(
+      `SELECT u.id FROM users u JOIN agency_memberships m ON m.user_id = u.id
+       WHERE u.email = ? AND m.agency_id = ? AND m.role <> 'owner' AND m.status = 'active'`,
+      [invitation.email.toLowerCase(), agencyId],
+    );
+    if (member) removeMember(deps, agencyId, member);
     audit(request, 'employee.invite_cancelled', { invitationId });
     await accountMirror.mirrorAccountToCloud({ agencyId });
     response.json({ ok: true, employees: employeesForAgency(db, agencyId) });
@@ -235,7 +252,7 @@ export function createInvitationRoutes(deps: {
     const address = invitation.email.toLowerCase();
     const name = readDisplayName(body) || invitation.display_name || address.split('@', 1)[0]!;
     return db.run(
-      'INSERT INTO users (email, password_hash, display_name, preferred_language) VALUES (?, ?, ?, ?)',
+      'INSERT INTO users (email, password_hash, display_name, preferred_language, in_cloud) VALUES (?, ?, ?, ?, 0)',
       [address, passwordHash, name, readLanguage(body.preferredLanguage || body.language)],
     ).id;
   }

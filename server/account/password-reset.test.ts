@@ -84,6 +84,50 @@ describe('outside production', () => {
   });
 });
 
+describe('in production without a cloud', () => {
+  it('mails its own link, which leads back to this computer and ends the wait after wrong passwords', async () => {
+    const service = await startTestService({
+      env: {
+        EMAIL_PROVIDER: 'resend',
+        RESEND_API_KEY: 'key-1',
+        DOVRA_EMAIL_API_URL: outside.env.DOVRA_EMAIL_API_URL,
+      },
+      http: fetch,
+    });
+    try {
+      const { email } = service.owner();
+      const login = (password: string) => service.stranger.post('/api/auth/login', { email, password });
+      for (let count = 0; count < 11; count++) await login('wrong');
+      expect((await login(newPassword)).status).toBe(429);
+      const asked = await service.stranger.post('/api/auth/password-reset/request', { email });
+      expect(asked.status).toBe(200);
+      const [, address, token] = /(http:\S+)\/\?resetToken=(\w{64})/.exec(
+        outside.callsTo('POST /emails').at(-1)!.body.text,
+      )!;
+      expect(new URL(address!).port).toBe(new URL(service.baseUrl).port);
+      const body = { token, password: newPassword };
+      expect((await service.stranger.post('/api/auth/password-reset/confirm', body)).status).toBe(200);
+      expect((await login(newPassword)).status).toBe(200);
+    } finally {
+      await service.stop();
+    }
+  });
+
+  it('says so where no e-mail is set up, whoever asks', async () => {
+    const service = await startTestService();
+    try {
+      for (const email of [service.owner().email, 'nobody@example.com']) {
+        expect(await service.stranger.post('/api/auth/password-reset/request', { email })).toMatchObject({
+          status: 503,
+          body: { code: 'email_not_configured', error: expect.stringMatching(/^E-mail is not set up/) },
+        });
+      }
+    } finally {
+      await service.stop();
+    }
+  });
+});
+
 describe('in production', () => {
   const running = serviceWith({});
   const post = (step: string, body: object) =>

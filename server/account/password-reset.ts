@@ -17,22 +17,26 @@ import type { Email } from './email.ts';
 import type { NewPasswordCheck } from './new-password.ts';
 
 const tokenLifetimeMs = 30 * 60 * 1000;
+const noEmail =
+  'E-mail is not set up for this workspace, so no reset link can be sent. Ask whoever set up Dovra.';
 const notSent = 'We could not send a password reset email. Please try again shortly.';
 const invalidToken = 'Reset link is invalid or expired';
 
 /**
  * A forgotten password is reset with a token that travels in an e-mail only. In production the cloud account service
- * makes and checks the tokens; elsewhere this service does.
+ * makes and checks the tokens; elsewhere, and where no cloud is set, this service does.
  */
 export function createPasswordResetRoutes(deps: {
   db: Writer;
   clock: Clock;
   log: Log;
   sessions: Sessions;
-  cloudAccount: Pick<CloudAccountClient, 'request'>;
+  cloudAccount: Pick<CloudAccountClient, 'request' | 'isConfigured'>;
   email: Email;
   checkNewPassword: NewPasswordCheck;
   accountMirror: AccountMirror;
+  /** The tries with the forgotten password count no more. */
+  forgetLogins: () => void;
   settings: Pick<Settings, 'isProduction' | 'cloudOnlyDesktop' | 'publicAppUrl'>;
 }) {
   const { db, clock, sessions, cloudAccount, accountMirror, settings } = deps;
@@ -44,7 +48,7 @@ export function createPasswordResetRoutes(deps: {
 
   async function request(request: Request, response: Response): Promise<void> {
     const address = readEmail(readBody(request));
-    if (settings.isProduction) {
+    if (settings.isProduction && cloudAccount.isConfigured) {
       const answer = await cloudAccount.request('POST', '/password-reset/request', {
         json: { email: address },
         timeoutMs: 30_000,
@@ -54,6 +58,7 @@ export function createPasswordResetRoutes(deps: {
       response.json(answer.body);
       return;
     }
+    if (!deps.email.isConfigured) refuse(503, noEmail, { code: 'email_not_configured' });
     const user = db.get<UserRow>('SELECT * FROM users WHERE email = ?', [address]);
     if (user && !(await sendToken(user))) refuse(503, notSent);
     // An unknown address gets the same answer, so that nobody learns who has an account.
@@ -75,6 +80,7 @@ export function createPasswordResetRoutes(deps: {
     if (settings.isProduction && settings.cloudOnlyDesktop) {
       const answer = await confirmInCloud();
       if (answer.ok) {
+        deps.forgetLogins();
         sessions.endAllSessions();
         sessions.clearSessionCookie(response);
       }
@@ -88,6 +94,7 @@ export function createPasswordResetRoutes(deps: {
       // The cloud doesn't say whose password it was.
       sessions.endAllSessions();
     }
+    deps.forgetLogins();
     sessions.clearSessionCookie(response);
     response.json({ ok: true, message: 'Password updated. Log in with your new password.' });
   }

@@ -78,7 +78,9 @@ describe('deletion', () => {
     expect(answer).toMatchObject({ status: 200, body: { ok: true, deleted: true } });
     expect(answer.headers.get('set-cookie')).toMatch(/^crm_session=;/);
     const told = outside.callsTo('POST /emails').slice(before);
-    expect(told.map(({ body }) => body.to)).toEqual([owner.email, manager.email, elsewhere.email]);
+    expect(new Set(told.map(({ body }) => body.to))).toEqual(
+      new Set([owner.email, manager.email, elsewhere.email]),
+    );
     expect(exists('agencies', owner.agencyId)).toBe(false);
     expect(service.db.get('SELECT 1 FROM creators WHERE id = ?', [creatorId])).toBeUndefined();
     expect([owner, manager, elsewhere].map(({ userId }) => exists('users', userId))).toEqual([
@@ -89,7 +91,7 @@ describe('deletion', () => {
     expect((await elsewhere.get('/api/agencies')).body).toHaveLength(1);
   });
 
-  it('removes nothing without the identifier, the password and every notice sent', async () => {
+  it('removes nothing without the identifier and the password', async () => {
     const cases: [object, number][] = [
       [{ acknowledgePermanent: 'true' }, 400],
       [{ confirmation: 'Northern Lights' }, 400],
@@ -97,9 +99,16 @@ describe('deletion', () => {
       [{ password: '' }, 401],
     ];
     for (const [change, status] of cases) expect((await remove(change)).status).toBe(status);
-    outside.next('POST /emails', { status: 500 });
-    expect((await remove()).status).toBe(500);
     expect(exists('agencies', owner.agencyId)).toBe(true);
+  });
+
+  it('deletes although an address refuses its notice', async () => {
+    const manager = service.member(owner.agencyId);
+    outside.next('POST /emails', { status: 422 });
+    expect((await remove()).status).toBe(200);
+    expect(exists('agencies', owner.agencyId)).toBe(false);
+    const told = outside.callsTo('POST /emails').map(({ body }) => body.to);
+    expect(told).toEqual(expect.arrayContaining([owner.email, manager.email]));
   });
 });
 

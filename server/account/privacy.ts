@@ -6,7 +6,7 @@ import { publicUser } from '../auth/public-shapes.ts';
 import type { Sessions } from '../auth/sessions.ts';
 import { readSessionToken } from '../auth/tokens.ts';
 import type { Clock } from '../base/clock.ts';
-import { refuse } from '../base/errors.ts';
+import { errorMessage, refuse } from '../base/errors.ts';
 import { queryText } from '../base/list-page.ts';
 import type { Log } from '../base/log.ts';
 import type { WorkspaceCopy } from '../base/ports.ts';
@@ -122,20 +122,27 @@ export function createPrivacyRoutes(deps: {
     if (!toText(password) || !verifyPassword(toText(password), stored)) {
       refuse(401, 'Current password is incorrect.');
     }
+    if (!deps.email.isConfigured) {
+      refuse(503, 'Deletion email delivery is not configured. No data was removed.');
+    }
     const members = db.all<{ email: string }>(
       'SELECT u.email FROM agency_memberships m JOIN users u ON u.id = m.user_id WHERE m.agency_id = ?',
       [agency.id],
     );
-    for (const { email } of members) {
-      const sent = await deps.email.sendEmailNow(
-        email,
-        'Your Dovra workspace was permanently deleted',
-        `Your Dovra workspace ${agency.name} and its CRM data were permanently deleted at your request.`,
-      );
-      if (!sent.ok) refuse(503, 'Deletion email delivery is not configured. No data was removed.');
-    }
     workspaceCopy.unbind(agency.id);
     deleteAgencyRows(agency.id);
+    // An address that takes no mail changes nothing about the deletion.
+    await Promise.all(
+      members.map(({ email }) =>
+        deps.email
+          .sendEmailNow(
+            email,
+            'Your Dovra workspace was permanently deleted',
+            `Your Dovra workspace ${agency.name} and its CRM data were permanently deleted at your request.`,
+          )
+          .catch((error: unknown) => deps.log.warn(`A deletion notice wasn't sent: ${errorMessage(error)}`)),
+      ),
+    );
     sessions.clearSessionCookie(response);
     response.json({ ok: true, deleted: true });
   }

@@ -31,7 +31,7 @@ export function accountRoutes(
     checkNewPassword: createNewPasswordCheck(core.compromisedPassword),
   };
   const signIn = createSignInRoutes(deps);
-  const passwordReset = createPasswordResetRoutes(deps);
+  const passwordReset = createPasswordResetRoutes({ ...deps, forgetLogins: core.guards.forgetLogins });
   const profile = createProfileRoutes(deps);
   const privacy = createPrivacyRoutes(deps);
   const agencies = createAgencyRoutes(deps);

@@ -54,6 +54,22 @@ test('where no cloud is set, people register and sign in here without waiting fo
   expect(again).toMatchObject({ status: 409, body: { error: 'An account with this email already exists' } });
 });
 
+test('somebody of two agencies signs in to the one used last', async () => {
+  const service = await startTestService();
+  running.push(service);
+  const { body } = await service.stranger.post('/api/auth/register', registration);
+  const other = service.owner('Elsewhere');
+  service.db.run(`INSERT INTO agency_memberships (agency_id, user_id, role) VALUES (?, ?, 'manager')`, [
+    other.agencyId,
+    body.user.id,
+  ]);
+  expect((await login(service)).body.agency.slug).toBe('acme');
+  service.clock.advance(1000);
+  service.service.sessions.createSession(body.user.id, other.agencyId);
+  service.clock.advance(1000);
+  expect((await login(service)).body.agency.id).toBe(other.agencyId);
+});
+
 test('a registration names every field that is wrong', async () => {
   const service = await start({});
   const answer = await service.stranger.post('/api/auth/register', { email: 'ada', termsAccepted: 'true' });
@@ -73,10 +89,16 @@ test('a registration names every field that is wrong', async () => {
 });
 
 describe('beside a local database', () => {
-  test('a local account stands in only while the cloud is away', async () => {
+  test('an account of the cloud stands in only while that is away; one that was made here needs no cloud', async () => {
     const service = await start({});
     await service.stranger.post('/api/auth/register', registration);
-    // The cloud doesn't know her: its refusal beats a password that is right here.
+    expect((await login(service)).status).toBe(200);
+    expect((await login(service, { password: 'wrong' })).status).toBe(401);
+
+    service.cloud.account({ email: 'ada@example.com', agency: 'Acme' });
+    await service.signIn('ada@example.com');
+    service.cloud.next('POST /login', { status: 401, body: {} });
+    // Its refusal beats a password that was right here.
     expect(await login(service)).toMatchObject({ status: 401, body: { error: 'Wrong email or password' } });
     service.cloud.goAway();
     expect((await login(service)).status).toBe(200);

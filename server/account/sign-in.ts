@@ -32,7 +32,7 @@ type Confirmed = Extract<CloudAccountResult, { ok: true }>;
 
 /**
  * Signs people in and out. The cloud account service is asked first in every mode; a local account stands in only while
- * the cloud is away, and never in cloud-only mode.
+ * the cloud is away, unless the cloud never knew it, and never in cloud-only mode.
  */
 export function createSignInRoutes(deps: {
   db: Writer;
@@ -154,8 +154,9 @@ export function createSignInRoutes(deps: {
     }
     const identity = db.transaction(() => {
       const user = db.get<UserRow>(
-        `INSERT INTO users (email, password_hash, display_name, preferred_language, terms_version, terms_accepted_at)
-         VALUES (?, ?, ?, ?, ?, ?) RETURNING *`,
+        `INSERT INTO users
+           (email, password_hash, display_name, preferred_language, terms_version, terms_accepted_at, in_cloud)
+         VALUES (?, ?, ?, ?, ?, ?, 0) RETURNING *`,
         [
           input.email,
           hashPassword(input.password),
@@ -228,7 +229,10 @@ export function createSignInRoutes(deps: {
     answerSignedIn(response, identity);
   }
 
-  /** Without the cloud's word only somebody known here gets in. A refusal by the cloud beats a right password. */
+  /**
+   * Without the cloud's word only somebody known here gets in. A refusal by the cloud beats a right password, except for
+   * an account that was made here and that the cloud never knew.
+   */
   async function signInHere(
     email: string,
     password: string,
@@ -236,7 +240,8 @@ export function createSignInRoutes(deps: {
     response: Response,
   ): Promise<void> {
     const user = db.get<UserRow>('SELECT * FROM users WHERE email = ?', [email]);
-    if (!user || !cloudIsAway || !verifyPassword(password, user.password_hash)) refuse(401, wrongCredentials);
+    const isUpToUs = cloudIsAway || user?.in_cloud === 0;
+    if (!user || !isUpToUs || !verifyPassword(password, user.password_hash)) refuse(401, wrongCredentials);
     if (user.mfa_enabled) {
       refuse(
         503,
@@ -246,7 +251,8 @@ export function createSignInRoutes(deps: {
     }
     const agency = db.get<AgencyRow & { role: string }>(
       `SELECT a.*, m.role FROM agency_memberships m JOIN agencies a ON a.id = m.agency_id
-       WHERE m.user_id = ? AND m.status = 'active' ORDER BY m.created_at, a.id LIMIT 1`,
+       WHERE m.user_id = ? AND m.status = 'active'
+       ORDER BY m.last_used_at DESC NULLS LAST, m.created_at, a.id LIMIT 1`,
       [user.id],
     );
     if (!agency) refuse(403, 'No active agency membership found');

@@ -34,22 +34,31 @@ export function createTeamRoutes(deps: {
     if (!userId || role === undefined) refuse(404, 'Employee was not found');
     if (role === 'owner') refuse(400, 'The workspace owner cannot be removed here');
 
-    db.transaction(() => {
-      db.run(
-        `DELETE FROM creator_employee_assignments
-         WHERE user_id = ? AND creator_id IN (SELECT id FROM creators WHERE agency_id = ?)`,
-        [userId, agency.id],
-      );
-      db.run(`UPDATE agency_memberships SET status = 'removed' WHERE agency_id = ? AND user_id = ?`, [
-        agency.id,
-        userId,
-      ]);
-      sessions.endSessionsOfMember(userId, agency.id);
-    });
+    removeMember({ db, sessions }, agency.id, userId);
     audit(request, 'employee.removed', { userId });
     await accountMirror.mirrorAccountToCloud({ agencyId: agency.id });
     response.json({ ok: true, employees: employeesForAgency(db, agency.id) });
   }
+}
+
+/** Ends somebody's access to the agency at once. The account stays. */
+export function removeMember(
+  { db, sessions }: { db: Writer; sessions: Sessions },
+  agencyId: number,
+  userId: number,
+): void {
+  db.transaction(() => {
+    db.run(
+      `DELETE FROM creator_employee_assignments
+       WHERE user_id = ? AND creator_id IN (SELECT id FROM creators WHERE agency_id = ?)`,
+      [userId, agencyId],
+    );
+    db.run(`UPDATE agency_memberships SET status = 'removed' WHERE agency_id = ? AND user_id = ?`, [
+      agencyId,
+      userId,
+    ]);
+    sessions.endSessionsOfMember(userId, agencyId);
+  });
 }
 
 /** The agency's active members, then the invitations that nobody has accepted yet, expired ones too. */

@@ -6,12 +6,19 @@ import { isRecord, toText } from '../base/values.ts';
 const bucketsBeforeSweep = 10_000;
 const minute = 60_000;
 
+interface Limit {
+  limit: number;
+  windowMs: number;
+  /** Whoever gets in isn't guessing, and an outage says nothing about a password. */
+  refusedOnly?: boolean;
+}
+
 /** The guards that hold back guessing. Each counts attempts by address and e-mail in a fixed window. */
 export function createRateLimits(clock: Clock) {
   const buckets = new Map<string, { count: number; resetAt: number }>();
 
   const authRateLimit =
-    (scope: string, { limit, windowMs }: { limit: number; windowMs: number }): RequestHandler =>
+    (scope: string, { limit, windowMs, refusedOnly }: Limit): RequestHandler =>
     (request, response, next) => {
       const body: unknown = request.body;
       const email = isRecord(body) ? toText(body.email).trim().toLowerCase() : '';
@@ -39,11 +46,23 @@ export function createRateLimits(clock: Clock) {
       if (buckets.size > bucketsBeforeSweep) {
         for (const [old, { resetAt }] of buckets) if (now >= resetAt) buckets.delete(old);
       }
+      if (refusedOnly) {
+        // Counted until it is answered, or many guesses at once would all pass.
+        const attempts = bucket;
+        response.once('finish', () => {
+          if (response.statusCode < 300) buckets.delete(key);
+          else if (response.statusCode !== 401) attempts.count -= 1;
+        });
+      }
       next();
     };
 
   return {
-    loginRateLimit: authRateLimit('login', { limit: 10, windowMs: 15 * minute }),
+    loginRateLimit: authRateLimit('login', { limit: 10, windowMs: 15 * minute, refusedOnly: true }),
+    /** A new password is proof enough that nobody was guessing. */
+    forgetLogins: (): void => {
+      for (const key of buckets.keys()) if (key.startsWith('login:')) buckets.delete(key);
+    },
     registrationRateLimit: authRateLimit('register', { limit: 5, windowMs: 60 * minute }),
     resetRequestRateLimit: authRateLimit('reset-request', { limit: 5, windowMs: 60 * minute }),
     tokenAttemptRateLimit: authRateLimit('token-attempt', { limit: 8, windowMs: 30 * minute }),

@@ -1,3 +1,4 @@
+import { hashPassword } from './passwords.ts';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { type TestService, startTestService } from '../testing/test-service.ts';
 
@@ -54,5 +55,23 @@ describe('rate limits', () => {
     expect((await attempt('b@example.com')).status).not.toBe(429);
     service.clock.advance(1_800_000);
     expect((await attempt('a@example.com')).status).not.toBe(429);
+  });
+
+  test('only refused passwords count at a sign-in, many at once too, and whoever gets in begins anew', async () => {
+    const { userId, email } = service.owner();
+    const password = 'correct horse battery';
+    service.db.run('UPDATE users SET password_hash = ? WHERE id = ?', [hashPassword(password), userId]);
+    const login = async (password: string, who = email) =>
+      (await service.stranger.post('/api/auth/login', { email: who, password })).status;
+    for (let count = 0; count < 9; count++) expect(await login('wrong')).toBe(401);
+    expect(await login(password)).toBe(200);
+    for (let count = 0; count < 9; count++) expect(await login('wrong')).toBe(401);
+    service.db.run('UPDATE users SET mfa_enabled = 1 WHERE id = ?', [userId]);
+    for (let count = 0; count < 2; count++) expect(await login(password)).toBe(503);
+    expect(await login('wrong')).toBe(401);
+    expect(await login(password)).toBe(429);
+
+    const guesses = await Promise.all(Array.from({ length: 20 }, () => login('wrong', 'nobody@example.com')));
+    expect(guesses.filter((status) => status === 401)).toHaveLength(10);
   });
 });

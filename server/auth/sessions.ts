@@ -36,6 +36,11 @@ export function createSessions(deps: { db: Store; clock: Clock; isProduction: bo
          VALUES (@userId, @agencyId, @tokenHash, @expiresAt, @now)`,
         { userId, agencyId, tokenHash: hashToken(token), expiresAt, now: clock.now() },
       );
+      db.run('UPDATE agency_memberships SET last_used_at = ? WHERE agency_id = ? AND user_id = ?', [
+        clock.now(),
+        agencyId,
+        userId,
+      ]);
       return { token, expiresAt };
     },
 

@@ -74,7 +74,11 @@ export function readSettings(
     internalApiToken: text('DOVRA_INTERNAL_API_TOKEN', '').trim(),
     cloudOnlyDesktop: env.DOVRA_CLOUD_ONLY === '1',
     appBaseUrl,
-    publicAppUrl: address('DOVRA_PUBLIC_APP_URL', isProduction ? `https://app.${productDomain}` : appBaseUrl),
+    // Without a cloud the links in e-mails can lead to this service alone.
+    publicAppUrl: address(
+      'DOVRA_PUBLIC_APP_URL',
+      isProduction && env.DOVRA_AUTH_API_URL ? `https://app.${productDomain}` : appBaseUrl,
+    ),
     cloudAuthApiUrl: address('DOVRA_AUTH_API_URL', `https://app.${productDomain}/api/mobile`),
     sessionValidationTtlMs,
     sessionOfflineGraceMs: number('DOVRA_CLOUD_SESSION_OFFLINE_GRACE_MS', 86_400_000, sessionValidationTtlMs),

@@ -86,7 +86,7 @@ test('what was exported restores to the same, in a database of other rows', asyn
   const document = await exported(filled());
   const other = filled();
   other.exec(
-    "UPDATE fans SET handle = 'changed'; INSERT INTO users VALUES (1, 'a@b.c', '', 'A', '', '', 'en', NULL, NULL, 0)",
+    "UPDATE fans SET handle = 'changed'; INSERT INTO users (id, email, password_hash, display_name) VALUES (1, 'a@b.c', '', 'A')",
   );
   // The second creator is the same, the others aren't.
   other.exec(`INSERT INTO creator_employee_assignments (creator_id, user_id) VALUES (1, 1), (2, 1), (9, 1);

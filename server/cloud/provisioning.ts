@@ -58,11 +58,11 @@ export function createProvisioning(deps: {
   function saveUser(cloud: CloudIdentity['user'], passwordHash: string): UserRow {
     const email = toText(cloud.email).trim().toLowerCase();
     return db.get<UserRow>(
-      `INSERT INTO users (email, password_hash, display_name, preferred_language, mfa_enabled, updated_at)
-       VALUES (@email, @passwordHash, @name, @language, @mfa, @now)
+      `INSERT INTO users (email, password_hash, display_name, preferred_language, mfa_enabled, updated_at, in_cloud)
+       VALUES (@email, @passwordHash, @name, @language, @mfa, @now, 1)
        ON CONFLICT (email) DO UPDATE SET password_hash = excluded.password_hash, display_name = excluded.display_name,
          preferred_language = excluded.preferred_language, mfa_enabled = excluded.mfa_enabled,
-         updated_at = excluded.updated_at
+         updated_at = excluded.updated_at, in_cloud = 1
        RETURNING *`,
       {
         email,

@@ -29,6 +29,8 @@ export const users = table('users', {
   terms_version: 'TEXT',
   terms_accepted_at: 'TEXT',
   mfa_enabled: 'INTEGER NOT NULL DEFAULT 0',
+  /** 1: the cloud account service knows the account, 0: it was made here and the cloud never heard of it. */
+  in_cloud: 'INTEGER',
 });
 
 export const agencyMemberships = table(
@@ -41,6 +43,8 @@ export const agencyMemberships = table(
     /** `active` or `removed`; the row stays, so that a member can come back. */
     status: `TEXT NOT NULL DEFAULT 'active'`,
     created_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
+    /** The last sign-in to this agency. */
+    last_used_at: 'TEXT',
   },
   { constraints: ['PRIMARY KEY(agency_id, user_id)'], indexes: { idx_agency_memberships_user: '(user_id)' } },
 );

@@ -50,6 +50,19 @@ export function fillNoteUpdateTimes(db: Writer): void {
   db.run('UPDATE notes SET updated_at = created_at WHERE updated_at IS NULL');
 }
 
+/**
+ * Builds that didn't note it asked for the terms only where they made an account. Where any doubt is left, the cloud is
+ * taken to know it, since its word then counts.
+ */
+export function noteWhereAccountsBelong(db: Writer): void {
+  db.run(
+    `UPDATE users SET in_cloud = terms_version IS NULL
+       OR EXISTS (SELECT 1 FROM user_sessions s WHERE s.user_id = users.id AND s.from_cloud)
+       OR EXISTS (SELECT 1 FROM agency_memberships m JOIN cloud_revisions r USING (agency_id) WHERE m.user_id = users.id)
+     WHERE in_cloud IS NULL`,
+  );
+}
+
 /** Older builds kept whole e-mails, and with them links that let anyone in. */
 export function redactOutbox(db: Writer): void {
   db.run(

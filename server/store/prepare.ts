@@ -70,6 +70,7 @@ const steps: Record<string, (context: Context) => void> = {
   'hidden placeholders': ({ db }) => fix.hidePlaceholderCreators(db),
   'foreign avatars': ({ db }) => fix.removeForeignAvatars(db),
   'update times of notes': ({ db }) => fix.fillNoteUpdateTimes(db),
+  'accounts of the cloud and of this machine': ({ db }) => fix.noteWhereAccountsBelong(db),
   'e-mail bodies': ({ db }) => fix.redactOutbox(db),
   'creators of an older app folder': (context) => {
     if (!context.skipLegacyImport) migrateLegacyCreatorConnection(context.db, context);
