@@ -3,7 +3,7 @@ import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBrowser } from '../desktop/platform/system/find-browser.mjs';
 import { cloudOnly } from '../server/testing/cloud-service.ts';
-import { startCloudStandIn, type CloudStandIn } from '../server/testing/cloud-stand-in.ts';
+import { startCloudStandIn, type CloudStandIn } from '../testing/cloud/stand-in.ts';
 import { startTestService, type TestService } from '../server/testing/test-service.ts';
 import { patient } from '../testing/patient.ts';
 

@@ -2,7 +2,7 @@ import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { chromium } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { findBrowser } from '../desktop/platform/system/find-browser.mjs';
-import { startCloudStandIn, type CloudStandIn } from '../server/testing/cloud-stand-in.ts';
+import { startCloudStandIn, type CloudStandIn } from '../testing/cloud/stand-in.ts';
 import { startTestService, type Member, type TestService } from '../server/testing/test-service.ts';
 import { patient } from '../testing/patient.ts';
 

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { startCloudStandIn } from '../../server/testing/cloud-stand-in.ts';
+import { startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { startAppOnFansly } from '../../testing/fansly-site/app.ts';
 import { patient } from '../../testing/patient.ts';
 

@@ -4,7 +4,7 @@ import type { Page } from '../../desktop/platform/platform.ts';
 import { createRealApp } from '../../desktop/testing/real-app.ts';
 import bridge from '../../page-bridge/main.ts?script';
 import { cloudOnly, sessionCookie } from '../../server/testing/cloud-service.ts';
-import { startCloudStandIn } from '../../server/testing/cloud-stand-in.ts';
+import { startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { fakeClock } from '../../server/testing/fake-clock.ts';
 import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
 import { caller, internalToken, startTestService } from '../../server/testing/test-service.ts';

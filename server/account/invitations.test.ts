@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { hashPassword } from '../auth/passwords.ts';
 import { hashToken } from '../auth/tokens.ts';
-import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
+import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { type Member, type TestService, startTestService } from '../testing/test-service.ts';
 import { patient } from '../../testing/patient.ts';
 

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { hashPassword } from '../auth/passwords.ts';
-import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
+import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { type Member, type TestService, startTestService } from '../testing/test-service.ts';
 import { publicAuditMetadata } from './audit-log.ts';
 

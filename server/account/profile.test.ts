@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
-import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
+import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { sessionCookie } from '../testing/cloud-service.ts';
 import { type Member, type TestService, caller, startTestService } from '../testing/test-service.ts';
 

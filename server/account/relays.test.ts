@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
+import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { type Member, type TestService, startTestService } from '../testing/test-service.ts';
 
 let outside: CloudStandIn;

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { hashPassword } from '../auth/passwords.ts';
 import { type CloudService, cloudOnly, sessionCookie, startCloudService } from '../testing/cloud-service.ts';
-import { startCloudStandIn } from '../testing/cloud-stand-in.ts';
+import { startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { type TestService, caller, startTestService } from '../testing/test-service.ts';
 
 const password = 'correct horse battery';

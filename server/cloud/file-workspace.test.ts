@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openDatabase } from '../store/database.ts';
 import { sessionCookie } from '../testing/cloud-service.ts';
-import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
+import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { patient } from '../../testing/patient.ts';
 import { type Caller, type TestService, caller, startTestService } from '../testing/test-service.ts';
 

@@ -5,7 +5,7 @@ import { join, resolve } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { sessionCookie } from '../testing/cloud-service.ts';
-import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
+import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { freePort } from '../testing/free-port.ts';
 import { type Caller, caller } from '../testing/test-service.ts';
 

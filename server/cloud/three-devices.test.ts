@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { localDay } from '../base/clock.ts';
 import { cloudOnly, sessionCookie } from '../testing/cloud-service.ts';
-import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
+import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { type FakeClock, fakeClock } from '../testing/fake-clock.ts';
 import { type Caller, type TestService, caller, startTestService } from '../testing/test-service.ts';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { type CloudService, type SignedIn, startCloudService } from '../testing/cloud-service.ts';
-import type { Script } from '../testing/cloud-stand-in.ts';
+import type { Script } from '../../testing/cloud/stand-in.ts';
 
 const people = { 'ada@example.com': 'north', 'eve@example.com': 'north', 'bo@example.com': 'south' };
 type Email = keyof typeof people;

@@ -1,4 +1,4 @@
-import { type CloudStandIn, startCloudStandIn } from './cloud-stand-in.ts';
+import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { type Caller, type TestService, caller, startTestService } from './test-service.ts';
 
 export interface SignedIn extends Caller {

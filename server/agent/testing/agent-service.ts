@@ -1,5 +1,5 @@
 import type { AgentCycleResult, AgentWorkspace } from '../../../shared/agent.ts';
-import { startCloudStandIn } from '../../testing/cloud-stand-in.ts';
+import { startCloudStandIn } from '../../../testing/cloud/stand-in.ts';
 import { fakeClock } from '../../testing/fake-clock.ts';
 import { type Answer, startTestService } from '../../testing/test-service.ts';
 

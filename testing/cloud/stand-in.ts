@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { type Line, type Speed, openLine } from './line.ts';
 
 /** One request as it arrived. Paths of the account service are given without its base, e.g. `PUT /desktop-state`. */
 export interface CloudCall {
@@ -41,11 +42,14 @@ interface Workspace {
 }
 
 const basePath = '/api/mobile';
+/** Larger bodies would fill the memory of a test that makes hundreds of them. */
+const longestKeptBody = 4_000_000;
 
 /**
  * The product's cloud on a local port: the account service with accounts, sessions and revisioned workspaces, and
  * the support, diagnostics, e-mail and breached-password services beside it. It answers plausibly by itself; `next`
- * and `always` script what a test needs, and `calls` has all that arrived.
+ * and `always` script what a test needs, and `calls` has all that arrived. Machines may reach it through lines of their
+ * own, which are slow or break.
  */
 export async function startCloudStandIn() {
   const accounts = new Map<string, Account>();
@@ -53,6 +57,7 @@ export async function startCloudStandIn() {
   const workspaces = new Map<string, Workspace>();
   const calls: CloudCall[] = [];
   const scripts = { next: new Map<string, Script[]>(), always: new Map<string, Script>() };
+  const lines: Line[] = [];
   let away = false;
 
   const server = createServer((request, response) => {
@@ -88,6 +93,7 @@ export async function startCloudStandIn() {
     if (script.drop === 'before') return void request.socket.destroy();
     const usual: Script =
       script.status === undefined && script.body === undefined ? serve(call) : { status: 200, body: {} };
+    if (call.bytes > longestKeptBody) call.body = undefined;
     if (script.drop === 'after') return void request.socket.destroy();
 
     const { status = 200, body = {}, headers = {} } = { ...usual, ...script };
@@ -221,20 +227,34 @@ export async function startCloudStandIn() {
     return added;
   }
 
+  /** Settings that make the service speak to the stand-in at this address. */
+  const settingsFor = (address: string) => ({
+    DOVRA_AUTH_API_URL: `${address}${basePath}`,
+    DOVRA_SUPPORT_API_URL: `${address}/api/support/chat`,
+    DOVRA_TELEMETRY_API_URL: `${address}/api/admin/telemetry`,
+    DOVRA_EMAIL_API_URL: address,
+    DOVRA_BREACHED_PASSWORDS_URL: address,
+  });
+
   return {
-    /** Settings that make the service speak to this stand-in; add `http: fetch` where the test service has none. */
-    env: {
-      DOVRA_AUTH_API_URL: `${origin}${basePath}`,
-      DOVRA_SUPPORT_API_URL: `${origin}/api/support/chat`,
-      DOVRA_TELEMETRY_API_URL: `${origin}/api/admin/telemetry`,
-      DOVRA_EMAIL_API_URL: origin,
-      DOVRA_BREACHED_PASSWORDS_URL: origin,
+    /** Settings for a machine beside the cloud; add `http: fetch` where the test service has none. */
+    env: settingsFor(origin),
+    /** A line of one machine's own, with the settings that make its service use it. */
+    async line(speed: Partial<Speed> = {}) {
+      const line = await openLine(origin, speed);
+      lines.push(line);
+      return { ...line, env: settingsFor(line.origin) };
     },
     calls,
     callsTo: (route: string) => calls.filter((call) => call.route === route),
     account,
     /** The stored workspace of an agency, by its slug. Tests may change it, as another device would. */
     workspace: (slug: string): Workspace => workspaces.get(slug)!,
+    /** Moves an account to another agency, which has to be there already. Its sessions go on, in that one. */
+    move(email: string, slug: string): void {
+      const there = [...accounts.values()].find(({ agency }) => agency.slug === slug)!;
+      accounts.get(email)!.agency = { ...there.agency };
+    },
     /** Ends a session as the cloud would: the next check refuses it. */
     revoke: (token: string) => void sessions.delete(token),
     /** Scripts the next answer of a route; several calls queue up. */
@@ -247,6 +267,7 @@ export async function startCloudStandIn() {
     goAway: () => void (away = true),
     comeBack: () => void (away = false),
     async stop() {
+      for (const line of lines) await line.close();
       server.closeAllConnections();
       await new Promise((resolve) => server.close(resolve));
     },
