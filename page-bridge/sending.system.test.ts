@@ -154,7 +154,7 @@ async function attachByHand({ page }: OpenChat) {
 
 async function expectRefused(chat: OpenChat, messages: number) {
   for (const request of [
-    { text: 'Hi', stageMode: 'quick' },
+    { text: 'Hello', stageMode: 'quick' },
     { ...script(chat), text: 'Again' },
   ]) {
     expect(await chat.stage(request)).toMatchObject({ ok: false, reason: 'media_left_in_composer' });

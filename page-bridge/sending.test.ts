@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest';
 import { settled } from '../server/testing/fake-clock.ts';
 import type { OwnMessage } from '../shared/fansly/page-channels.ts';
+import { needsOpenChat } from '../shared/fansly/staging.ts';
 import { createChatIdentities } from './chat/identities.ts';
 import { createSending } from './sending.ts';
 import { fanslyApi } from './testing/fansly-api.ts';
@@ -469,23 +470,65 @@ test('a probe tells what a staging would find, and sends nothing', async () => {
   expect(chat.pressed).toEqual([]);
 });
 
-test('a staging reaches no other chat than its own, and nobody once it is too late', async () => {
+test('a staging reaches its own chat, whichever one is open, and nobody once it is too late', async () => {
   const chat = openChat();
+  const kim = chat.world.openChat(chat.ada, chat.world.addFan({ username: 'kim' }));
   const { stageComposer } = chat.load();
-  const { groupId } = chat.chat;
-  const stagedFor = { id: 'a', groupId, handle: '@sam', until: chat.clock.millis() + 60_000 };
-  const kim = { ...stagedFor, groupId: '999999999999999999' };
-  const late = { ...stagedFor, until: chat.clock.millis() };
-  const text = { text: 'Hi', stageMode: 'quick' };
+  const until = chat.clock.millis() + 60_000;
+  const forKim = (id: string) => ({ stagedFor: { id, groupId: kim.groupId, handle: '@kim', until } });
+  const text = { text: 'Hi Kim', stageMode: 'quick' };
+  const withPreview = { ...chat.script(), previewMedia: [chat.medium('teaser.jpg')] };
+  expect(needsOpenChat(withPreview, kim)).toBe(true);
+  expect(needsOpenChat(chat.script(), kim)).toBe(false);
+
+  const late = { ...forKim('late').stagedFor, until: chat.clock.millis() };
   for (const [request, reason] of [
-    [{ ...text, stagedFor: kim }, 'chat_changed'],
-    [{ ...chat.script(), stagedFor: kim }, 'chat_changed'],
+    [{ ...withPreview, ...forKim('a') }, 'chat_changed'],
     [{ ...text, stagedFor: late }, 'stage_timeout'],
     [{ ...chat.script(), stagedFor: late }, 'stage_timeout'],
   ] as const) {
     expect(await chat.finish(stageComposer(request))).toMatchObject({ ok: false, sent: false, reason });
   }
-  expect([chat.chat.messages, chat.pressed]).toEqual([[], []]);
+  expect(await chat.finish(stageComposer({ ...text, ...forKim('b') }))).toMatchObject({
+    ok: true,
+    sent: true,
+  });
+  expect(await chat.finish(stageComposer({ ...chat.script(), ...forKim('c') }))).toMatchObject({ ok: true });
+
+  const { groupId } = chat.chat;
+  const moved = stageComposer({ ...text, text: 'Hi Sam', stagedFor: { id: 'd', groupId, until } });
+  window.history.replaceState(null, '', `/messages/${kim.groupId}`);
+  expect(await chat.finish(moved)).toMatchObject({ ok: true });
+  expect(kim.messages.map(({ content }) => content)).toEqual(['Hi Kim', 'Hi Sam']);
+  expect(chat.chat.messages.map(({ content }) => content)).toEqual(['Hi Sam']);
+  expect(chat.pressed).toEqual([]);
+});
+
+test('a refusal names the media that Fansly lacks: those deleted there, and those of another creator', async () => {
+  const chat = openChat();
+  const { stageComposer } = chat.load();
+  const [here, gone] = [chat.medium(), chat.medium('gone.jpg')];
+  chat.ada.deleteMedium({ id: gone.account_media_id });
+  const bea = chat.world.addCreator({ username: 'bea' }).addMedium({ filename: 'bea.jpg' });
+  const hers = { account_media_id: bea.id, media_id: bea.mediaId, custom_filename: 'bea.jpg', role: 'paid' };
+  // Whose account is whose is told by the chats.
+  chat.world.write(chat.chat, chat.ada, 'Hi');
+  for (const [media, priceCents, missing] of [
+    [[gone], 0, gone],
+    [[gone], 500, gone],
+    [[here, gone], 500, gone],
+    [[here, hers], 0, hers],
+    [[hers], 0, hers],
+  ] as const) {
+    const script = { ...chat.script([...media]), priceCents };
+    expect(await chat.finish(stageComposer(script))).toMatchObject({
+      ok: false,
+      sent: false,
+      mediaAttached: false,
+      missingMedia: [{ title: missing.custom_filename, accountMediaId: missing.account_media_id }],
+    });
+  }
+  expect(chat.chat.messages).toHaveLength(1);
 });
 
 test('of one click a single message goes out, and the next document knows which', async () => {

@@ -18,10 +18,11 @@ import { createSessionProbe } from './delivery/session.ts';
 import type { Gateway, RequestOptions } from './gateway/gateway.ts';
 import type { BridgeJobs } from './relay.ts';
 import { createMediaLookup } from './vault/media-lookup.ts';
+import { createFindMissingMedia } from './vault/missing-media.ts';
 
 export interface SendingNeeds {
   gateway: Gateway;
-  identities: Pick<ChatIdentities, 'fetchMessagingPartnerAccountId'>;
+  identities: Pick<ChatIdentities, 'fetchMessagingPartnerAccountId' | 'isSomebodyElse'>;
   openChat: OpenChat;
   vault: {
     readVaultSnapshot: () => { items: readonly object[] };
@@ -49,6 +50,7 @@ export function createSending(
     checks: createDeliveryChecks({ ...context, ...partners, requests }),
     findSessionProblem: createSessionProbe({ ...context, gateway }),
     buildApiAttachments: createAttachmentBuilder({ requests, resolveMediaLookup }),
+    findMissingMedia: createFindMissingMedia({ ...context, gateway, identities, resolveMediaLookup }),
     readMessageIds: (groupId: string, options: RequestOptions) => readMessageIds(requests, groupId, options),
   };
   const attachMediaViaFanslyApi = createApiDelivery({ ...shared, pricedMedia: createPricedMedia(shared) });

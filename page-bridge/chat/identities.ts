@@ -32,6 +32,8 @@ export interface ChatIdentities {
   isNameOfAnother(groupId: string, name: string): boolean;
   /** Whether the account is the creator's own, who is never the fan. */
   isCreator(accountId: string): boolean;
+  /** Whether the account surely isn't the creator's. */
+  isSomebodyElse(accountId: string): boolean;
   /** Keeps what an answer of the messaging groups tells, and answers of how many groups. */
   rememberMessagingIdentities(answer: unknown): number;
   /** Reads the newest groups again, at most every two minutes unless forced. Never fails. */
@@ -180,6 +182,8 @@ export function createChatIdentities({
         [handle, displayName].map(comparable).includes(comparable(name)),
       ),
     isCreator: (accountId) => accountId === creatorsAccount,
+    isSomebodyElse: (accountId) =>
+      accountId !== '' && creatorsAccount !== '' && accountId !== creatorsAccount,
     rememberMessagingIdentities,
     refreshMessagingIdentities,
     scheduleMessagingIdentity,

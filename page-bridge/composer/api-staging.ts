@@ -1,18 +1,32 @@
-/** A staging of paid media through Fansly's API, without any use of the composer. */
-import type { PageContext } from '../context.ts';
+/** Stagings through Fansly's API, without any use of the composer: whichever chat is open, they reach their own. */
+import { sleepMs, type PageContext } from '../context.ts';
 import type { ApiDeliveryResult, AttachMediaViaFanslyApi } from '../delivery/api-delivery.ts';
+import { postFanslyChatMessage } from '../delivery/chat-message.ts';
+import type { DeliveryCheck, DeliveryChecks } from '../delivery/checks.ts';
+import { refusal } from '../delivery/fansly-answers.ts';
+import type { FanslyClock } from '../delivery/fansly-clock.ts';
+import type { FanslyRequests } from '../delivery/fansly-requests.ts';
+import type { OwnMessages } from '../delivery/own-messages.ts';
 import type { SendAttempt } from '../delivery/send-lock.ts';
 import { withStageTimeout } from './budget.ts';
 import { STAGING_PRIORITY, type StageRequest } from './request.ts';
-import type { StageResult } from './result.ts';
+import { failed, type StageResult } from './result.ts';
 
 const BUDGET_MS = 25_000;
 /** A medium whose file is unknown may be known after a fresh look into the vault. */
 const UNRESOLVED = ['missing_media_id', 'media_not_resolved', 'bundle_media_not_resolved'];
+/** A big vault takes minutes, and a person waits for their message. */
+const VAULT_LOOK_MS = 10_000;
+
+const options = { priority: STAGING_PRIORITY };
 
 export interface ApiStagingNeeds extends Pick<PageContext, 'clock'> {
   attachMediaViaFanslyApi: AttachMediaViaFanslyApi;
   syncVaultLibraryNow: () => Promise<unknown>;
+  requests: Pick<FanslyRequests, 'postFanslyJson'>;
+  checks: Pick<DeliveryChecks, 'verifySentMessageDelivery'>;
+  fanslyClock: FanslyClock;
+  ownMessages: OwnMessages;
 }
 
 export async function sendThroughApi(
@@ -33,18 +47,15 @@ export async function sendThroughApi(
           content: text,
           attempt,
           signal,
-          priority: STAGING_PRIORITY,
+          ...options,
         }),
       late,
     );
 
   const first = await deliver();
-  const isUnresolved = UNRESOLVED.includes(first.reason ?? '');
-  const result = isUnresolved
-    ? await syncVaultLibraryNow()
-        .then(deliver)
-        .catch(() => first)
-    : first;
+  const isUnresolved = UNRESOLVED.includes(first.reason ?? '') && !first.missingMedia?.length;
+  const result = isUnresolved ? await lookIntoVault().then(deliver) : first;
+  const { missingMedia = [] } = result;
 
   if (result.confirmed) attempt.note({ state: 'confirmed' });
   const arrived = result.confirmed === true || result.delivery?.reason === 'price_not_set';
@@ -60,6 +71,47 @@ export async function sendThroughApi(
     priceSet,
     textFilled: arrived && text !== '',
     sent: !['unsent', 'refused'].includes(attempt.state()),
+    ...(missingMedia.length > 0 && { missingMedia }),
     steps: [{ step: 'attach_paid_media', ...result }],
   };
+
+  function lookIntoVault(): Promise<unknown> {
+    const enough = sleepMs(clock, VAULT_LOOK_MS);
+    return Promise.race([syncVaultLibraryNow().catch(() => undefined), enough]);
+  }
+}
+
+/** For whoever has gone on to another chat before their words could leave through the composer. */
+export async function sendWordsThroughApi(
+  { requests, checks, fanslyClock, ownMessages }: ApiStagingNeeds,
+  { text: content }: StageRequest,
+  groupId: string,
+  attempt: SendAttempt,
+): Promise<StageResult> {
+  if (!content) return failed('text_not_filled');
+  const sent = {
+    groupId,
+    messageId: '',
+    content,
+    notBefore: fanslyClock.earliest(),
+    otherIds: ownMessages.takenIds(),
+  };
+  const posted = await postFanslyChatMessage(requests, { sent, attachments: [], attempt, ...options });
+  const { outcome, status, messageId } = posted;
+  const told = (delivery: DeliveryCheck, reason = delivery.reason ?? ''): StageResult => ({
+    ...failed(delivery.ok ? '' : reason, [{ step: 'send_message', ok: delivery.ok, viaApi: true }]),
+    ok: delivery.ok,
+    staged: delivery.ok,
+    textFilled: true,
+    sent: delivery.ok || attempt.state() !== 'unsent',
+    delivery,
+  });
+  if (outcome === 'refused' && status < 500) return told({ ok: false }, refusal(status));
+  const delivery = messageId
+    ? { ok: true, messageId }
+    : await checks.verifySentMessageDelivery(sent, options);
+  if (delivery.ok)
+    attempt.note({ state: 'confirmed', sent: { ...sent, messageId: delivery.messageId ?? '' } });
+  const isLost = outcome === 'refused' && delivery.absent === true;
+  return isLost ? { ...told(delivery, refusal(status)), sent: false } : told(delivery);
 }

@@ -6,6 +6,7 @@ import type { SendAttempt } from '../delivery/send-lock.ts';
 import type { ResolveMediaLookup } from '../vault/media-lookup.ts';
 import type { RequestOptions } from '../gateway/gateway.ts';
 import type { MediaReference } from '../vault/media-reference.ts';
+import type { FindMissingMedia } from '../vault/missing-media.ts';
 import { attachVaultMediaItems, type VaultAttachResult } from './attach-media.ts';
 import { withStageTimeout } from './budget.ts';
 import type { Hands } from './hands.ts';
@@ -21,6 +22,7 @@ export interface ComposerNeeds extends SendTextNeeds, Pick<PageContext, 'documen
   /** Hands that stop when the signal says so. */
   handsUntil: (signal: AbortSignal) => Hands;
   resolveMediaLookup: ResolveMediaLookup;
+  findMissingMedia: FindMissingMedia;
   syncVaultLibraryNow: () => Promise<unknown>;
   readMessageIds: (groupId: string, options: RequestOptions) => Promise<string[] | undefined>;
 }
@@ -60,8 +62,10 @@ export async function sendViaFanslyComposerDom(
     if (attempt.state() !== 'unsent') throw error;
     const reason = findMove() ?? (error as Error).message;
     await clearMessage();
-    if (error instanceof StageStop) return failed(reason, steps);
-    throw error;
+    if (!(error instanceof StageStop)) throw error;
+    if (reason !== 'tile_not_found') return failed(reason, steps);
+    const missingMedia = await needs.findMissingMedia([...paidMedia, ...previewMedia], options);
+    return { ...failed(reason, steps), ...(missingMedia.length > 0 && { missingMedia }) };
   } finally {
     letGo();
   }

@@ -1,3 +1,4 @@
+import type { MissingMedium } from '../../shared/fansly/staging.ts';
 import type { DeliveryCheck } from '../delivery/checks.ts';
 
 export interface StageStep {
@@ -18,6 +19,8 @@ export interface StageResult {
   /** The message has left, whether or not it is proved to have arrived. */
   sent: boolean;
   delivery?: DeliveryCheck;
+  /** Nothing was sent, because Fansly doesn't have these. */
+  missingMedia?: MissingMedium[];
   steps: StageStep[];
 }
 

@@ -8,6 +8,7 @@ export interface StagedChat {
   groupId: string;
   /** Tells this chat from the page's others. */
   name: string;
+  isOpen: () => boolean;
   /** Fails with `chat_changed` when another chat is open. */
   requireOpen: () => void;
 }
@@ -41,6 +42,7 @@ export function createStagedChat(
   return {
     groupId,
     name: groupId || handle || atFirst,
+    isOpen,
     requireOpen() {
       if (!isOpen()) throw new StageStop('chat_changed');
     },

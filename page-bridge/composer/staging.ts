@@ -1,7 +1,8 @@
 /**
- * Staging means sending: when it succeeds, the script is in the open chat. A text alone goes through the composer, paid
- * media through Fansly's API, and media with previews through the composer again. A staging that fails never tries
- * another way, and no two of them ever overlap.
+ * Staging means sending: when it succeeds, the script is in its chat. Media go through Fansly's API, to whichever chat
+ * they were meant for. Media with previews need the composer of the open chat. A text alone goes through the composer
+ * too, or through the API once the user has gone on to another chat. Otherwise a staging that fails never tries another
+ * way, and no two of them ever overlap.
  */
 import type { PageContext } from '../context.ts';
 import type { DeliveryCheck, DeliveryChecks, SentMessage } from '../delivery/checks.ts';
@@ -9,7 +10,8 @@ import { lookForEarlierSend } from '../delivery/earlier-send.ts';
 import type { SendAttempt, SendLock } from '../delivery/send-lock.ts';
 import type { JobFields } from '../relay.ts';
 import { mediaKey } from '../vault/media-reference.ts';
-import { sendThroughApi, type ApiStagingNeeds } from './api-staging.ts';
+import { needsOpenChat } from '../../shared/fansly/staging.ts';
+import { sendThroughApi, sendWordsThroughApi, type ApiStagingNeeds } from './api-staging.ts';
 import { sendViaFanslyComposerDom, type ComposerNeeds } from './composer-delivery.ts';
 import { findComposer, focusComposerAtRect } from './finder.ts';
 import { createHands, type Hands } from './hands.ts';
@@ -87,6 +89,35 @@ export function createStaging(needs: StagingNeeds): (fields: JobFields) => Promi
 
   async function sendFanslyChatComposerPayload(
     request: StageRequest,
+    staging: Staging,
+  ): Promise<StageResult> {
+    const { chat, attempt, handsUntil } = staging;
+    const { groupId } = chat;
+    const mustBeOpen = needsOpenChat(request, request.stagedFor);
+    if (mustBeOpen) chat.requireOpen();
+    if (!request.isQuick && request.paidMedia.length > 0 && request.previewMedia.length === 0) {
+      if (!groupId) return failed('no_group_id');
+      const hands = handsUntil(new AbortController().signal);
+      return (await isComposerFree(hands, chat))
+        ? sendThroughApi(needs, request, groupId, attempt)
+        : failed('media_left_in_composer');
+    }
+    try {
+      return await sendThroughComposer(request, staging);
+    } catch (error) {
+      const hasMoved = error instanceof StageStop && !chat.isOpen() && attempt.state() === 'unsent';
+      if (!hasMoved || mustBeOpen || !request.isQuick) throw error;
+      return sendWordsThroughApi(needs, request, groupId, attempt);
+    }
+  }
+
+  /** Whoever attached media means something else with them. Those of a message just sent take a moment to go. */
+  function isComposerFree(hands: Hands, chat: StagedChat): Promise<boolean> {
+    return hands.see(() => !chat.isOpen() || attachedMedia(document).length === 0, GOING_MS);
+  }
+
+  async function sendThroughComposer(
+    request: StageRequest,
     { chat, attempt, handsUntil, composerRect }: Staging,
   ): Promise<StageResult> {
     chat.requireOpen();
@@ -95,15 +126,13 @@ export function createStaging(needs: StagingNeeds): (fields: JobFields) => Promi
     await hands.pause(140);
     // A chat is never opened here. It would be the first of the list, whoever that is.
     const waitMs = COMPOSER_WAIT_MS[request.isQuick ? 'quick' : 'full'];
-    if (!(await hands.see(() => findComposer(document) !== null, waitMs, 180))) return failed('no_composer');
+    const hasComposer = await hands.see(() => findComposer(document) !== null, waitMs, 180);
+    chat.requireOpen();
+    if (!hasComposer) return failed('no_composer');
 
     const { groupId } = chat;
-    const isForApi = !request.isQuick && request.paidMedia.length > 0 && request.previewMedia.length === 0;
     if (!request.isQuick && !groupId) return failed('no_group_id');
-    // Whoever attached media means something else with them. Those of a message just sent take a moment to go.
-    if (!(await hands.see(() => attachedMedia(document).length === 0, GOING_MS)))
-      return failed('media_left_in_composer');
-    if (isForApi) return sendThroughApi(needs, request, groupId, attempt);
+    if (!(await isComposerFree(hands, chat))) return failed('media_left_in_composer');
     if (request.isQuick)
       return sendWords({ ...needs, drafts }, hands, { groupId, content: request.text }, attempt);
     return sendViaFanslyComposerDom({ ...needs, handsUntil, drafts }, request, groupId, attempt);

@@ -2,9 +2,11 @@
  * Sends paid media with or without a text as one message through Fansly's web API, and proves that it arrived with its
  * media and at its price.
  */
+import type { MissingMedium } from '../../shared/fansly/staging.ts';
 import type { PageContext } from '../context.ts';
 import type { RequestOptions } from '../gateway/gateway.ts';
 import type { MediaReference } from '../vault/media-reference.ts';
+import type { FindMissingMedia } from '../vault/missing-media.ts';
 import { BUNDLE, ONE_MEDIUM, type Attachment, type BuildApiAttachments } from './attachments.ts';
 import { postFanslyChatMessage, type PostedMessage } from './chat-message.ts';
 import {
@@ -35,6 +37,8 @@ export interface ApiDeliveryResult {
   pricedFailures?: object[];
   bundleMeta?: BundleMeta | null;
   misses?: string[];
+  /** Why nothing was sent, as far as it is because of these. */
+  missingMedia?: MissingMedium[];
   groupId?: string;
   messageId?: string;
   apiStatus?: number;
@@ -65,6 +69,7 @@ interface DeliveryNeeds extends Pick<PageContext, 'clock'> {
   checks: DeliveryChecks;
   pricedMedia: PricedMedia;
   buildApiAttachments: BuildApiAttachments;
+  findMissingMedia: FindMissingMedia;
   fetchMessagingPartnerAccountId: (groupId: string, options?: RequestOptions) => Promise<string>;
 }
 
@@ -75,6 +80,8 @@ interface Prepared {
   price?: PriceVerification;
   /** Whether the attachment was made for this message alone. */
   isNew?: boolean;
+  /** Fansly hasn't shown the medium. It would take a message whose media nobody can see. */
+  isUnsure?: boolean;
   details: Partial<ApiDeliveryResult>;
 }
 
@@ -84,6 +91,7 @@ export function createApiDelivery({
   checks,
   pricedMedia,
   buildApiAttachments,
+  findMissingMedia,
   fetchMessagingPartnerAccountId,
 }: DeliveryNeeds): AttachMediaViaFanslyApi {
   return async (mediaItems, priceCents, { groupId, content, attempt, signal, findObjection, ...options }) => {
@@ -105,7 +113,10 @@ export function createApiDelivery({
       ...options,
     });
     const { attachment, details } = prepared;
-    if (!attachment) return stopped(details);
+    const findMissing = () => findMissingMedia(mediaItems, options);
+    const missingMedia = !attachment || prepared.isUnsure ? await findMissing() : [];
+    if (!attachment || missingMedia.length > 0)
+      return stopped({ reason: 'media_not_resolved', ...details, missingMedia });
     const objection = await findObjection?.();
     if (objection) return stopped({ ...details, reason: objection });
 
@@ -142,6 +153,7 @@ export function createApiDelivery({
         apiStatus,
         apiError,
         requestBody: posted.body,
+        missingMedia: prepared.isNew ? [] : await findMissing(),
       });
     }
 
@@ -208,7 +220,7 @@ export function createApiDelivery({
     const { attachments, misses } = await buildApiAttachments(mediaItems, options);
     const reason = misses[0] === 'missing_media_id' ? misses[0] : 'media_not_resolved';
     if (!attachments[0]) return { details: { ...none, misses: misses.slice(0, 4), reason } };
-    return { attachment: attachments[0], details: none };
+    return { attachment: attachments[0], isUnsure: !attachments[0].resolved, details: none };
   }
 
   /** The answer alone is proof when it names the message with its media, and their price is known. */

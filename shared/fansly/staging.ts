@@ -22,3 +22,33 @@ export const interruptedStaging = {
   reason: 'message_delivery_unverified',
   interrupted: true,
 } as const;
+
+/** What a message holds, as far as it decides on the way that it takes. */
+interface Contents {
+  priceCents: number;
+  /** Behind the price, or simply the message's media where there is none. */
+  paidMedia: readonly unknown[];
+  previewMedia: readonly unknown[];
+}
+
+/**
+ * Whether a message can only be sent while its chat is open, so that whoever presses Send must stay there until it has
+ * left. All others go to their chat by its group, whichever one is open by then.
+ */
+export const needsOpenChat = (
+  { priceCents, paidMedia, previewMedia }: Contents,
+  { groupId }: Pick<StagedFor, 'groupId'>,
+): boolean =>
+  // Fansly takes free previews in its composer alone.
+  groupId === '' || (priceCents > 0 && paidMedia.length > 0 && previewMedia.length > 0);
+
+/**
+ * A medium that a message wanted and Fansly doesn't have for this creator: it was deleted there, or is another creator's.
+ * The result of a refused message lists them as `missingMedia`.
+ */
+export interface MissingMedium {
+  /** The name by which the script knows it. */
+  title: string;
+  /** Its number in the creator's library. */
+  accountMediaId: string;
+}

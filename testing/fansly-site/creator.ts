@@ -151,6 +151,17 @@ export class Creator {
     return medium;
   }
 
+  /** Takes a file out of the vault. What was sold of it stays. */
+  deleteMedium({ id }: Pick<AccountMedium, 'id'>): void {
+    this.media.splice(
+      this.media.findIndex((medium) => medium.id === id),
+      1,
+    );
+    for (const album of this.albums)
+      album.accountMediaIds = album.accountMediaIds.filter((listed) => listed !== id);
+    this.world.changed();
+  }
+
   /** Offers a file once more, as for a priced message. */
   offer(media: Medium, fields: Partial<AccountMedium> = {}): AccountMedium {
     const medium: AccountMedium = {

@@ -1,5 +1,6 @@
 /** What the end of a staging means to the user. */
 import type { PageOperationResult } from '../../../shared/desktop-bridge.ts';
+import type { MissingMedium } from '../../../shared/fansly/staging.ts';
 import type { TextKey } from '../../shell/texts/dictionary/index.ts';
 
 export interface StageStep {
@@ -22,6 +23,8 @@ export interface StageResult extends PageOperationResult {
   partial?: boolean;
   /** The message has left, whether or not it arrived as it was meant. */
   sent?: boolean;
+  /** Nothing was sent, because Fansly doesn't have these. */
+  missingMedia?: MissingMedium[];
   /** The page has gone without an answer. */
   interrupted?: boolean;
 }

@@ -11,9 +11,12 @@ interface NewMedium {
   permissions?: { permissionFlags?: PermissionFlag[] };
 }
 
-const read: ApiRoute = ({ creator, query }) => {
+/** Anybody's media can be read. */
+const read: ApiRoute = ({ world, query }) => {
   const ids = (query.ids ?? '').split(',');
-  return [...creator.media, ...creator.bundles].filter(({ id }) => ids.includes(id));
+  return world.creators
+    .flatMap(({ media, bundles }) => [...media, ...bundles])
+    .filter(({ id }) => ids.includes(id));
 };
 
 const create: ApiRoute = (request) => (request.body as NewMedium[]).map((model) => make(request, model));
