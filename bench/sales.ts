@@ -10,9 +10,11 @@ import pageBridge from '../page-bridge/main.ts?script';
 import { systemClock } from '../shared/clock.ts';
 import { interactivePartitionForCreator } from '../shared/fansly/partitions.ts';
 import { fanslySite } from '../shared/fansly/site.ts';
+import { serviceProof } from '../shared/service-proof.ts';
 import { signIn } from '../testing/fansly-site/sign-in.ts';
 import { startFanslySite } from '../testing/fansly-site/site.ts';
 import { type Result, median } from './measure.ts';
+import { internalToken } from './service.ts';
 
 const sales = 15;
 const creator = {
@@ -39,7 +41,10 @@ export async function benchSales(): Promise<Result[]> {
   });
   const app = createDesktopApp({
     platform,
-    configuration: readConfiguration({ CRM_APP_URL: service.address }),
+    configuration: readConfiguration({
+      CRM_APP_URL: service.address,
+      DOVRA_INTERNAL_API_TOKEN: internalToken,
+    }),
     env: { CRM_SKIP_SERVER: '1' },
     clock: systemClock,
     http: fetch,
@@ -103,11 +108,15 @@ async function serveWindow() {
   </script>`;
   const answers: Record<string, string> = {
     '/': page,
-    '/api/health': JSON.stringify({ service: 'dovra-crm', databaseReady: true }),
     '/api/internal/creators': JSON.stringify({ creators: [creator] }),
   };
-  const server = createServer(({ url = '' }, response) => {
-    response.setHeader('content-type', 'text/html').end(answers[url] ?? '{}');
+  const server = createServer(({ url = '', socket }, response) => {
+    const challenge = /^\/api\/health\?challenge=(\w+)/.exec(url)?.[1];
+    const health = () => {
+      const proof = serviceProof(internalToken, socket.localPort ?? 0, challenge ?? '');
+      return JSON.stringify({ service: 'dovra-crm', databaseReady: true, proof });
+    };
+    response.setHeader('content-type', 'text/html').end(challenge ? health() : (answers[url] ?? '{}'));
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const { port } = server.address() as AddressInfo;

@@ -15,7 +15,8 @@ import { createRuntimeLog } from './runtime/log.ts';
 import { prepareRuntimePaths } from './runtime/paths.ts';
 import { createServiceClient } from './service/client.ts';
 import { createCreatorDirectory } from './service/creators.ts';
-import { isPortListening, killProcessOnPort } from './service/port.ts';
+import { createServiceDoor } from './service/door.ts';
+import { killProcessOnPort } from './service/port.ts';
 import { launchService } from './service/process.ts';
 import { createServiceSupervisor } from './service/supervisor.ts';
 import { createCacheMaintenance } from './sessions/cache-maintenance.ts';
@@ -87,7 +88,8 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     http,
     prepareRuntimePaths: preparePaths,
     launch: (environment) => launchService(options.serviceScript, options.appRoot, environment),
-    port: { isPortListening, killProcessOnPort },
+    door: createServiceDoor(),
+    killProcessOnPort,
   });
 
   const sessions = createSessionKeeper({ platform, userDataPath, site, isFanslyUrl, clock, log });
@@ -291,6 +293,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     await purchases.stop();
     // The service saves the last change while the browser puts the newest sign-ins on disk.
     await Promise.all([supervisor.stop(), platform.close()]);
+    supervisor.leavePort();
     await updater.finishInstallation();
   }
 

@@ -7,6 +7,7 @@ test.each([
   [{ PORT: '1024' }, 'http://127.0.0.1:1024', 1024],
   [{ CRM_APP_URL: 'http://127.0.0.1:4000' }, 'http://127.0.0.1:4000', 4000],
   [{ CRM_APP_URL: 'http://127.0.0.1:4000', PORT: '4000' }, 'http://127.0.0.1:4000', 4000],
+  [{ CRM_APP_URL: 'http://localhost:4000' }, 'http://127.0.0.1:4000', 4000],
   [{ CRM_APP_URL: 'https://crm.example' }, 'https://crm.example', 443],
   [{ CRM_APP_URL: 'http://crm.example' }, 'http://crm.example', 80],
 ])('%o puts the app at %s', (env, appUrl, appPort) => {

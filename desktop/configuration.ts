@@ -17,7 +17,11 @@ export function readConfiguration(env: NodeJS.ProcessEnv): Configuration {
       `DOVRA_PORT_INVALID: PORT must be an integer between 1024 and 65535 (received ${env.PORT ?? ''})`,
     );
   }
-  const appUrl = env.CRM_APP_URL || `http://127.0.0.1:${configuredPort}`;
+  // The service listens on this one address; the name `localhost` may lead to another, where anybody may listen.
+  const appUrl = (env.CRM_APP_URL || `http://127.0.0.1:${configuredPort}`).replace(
+    /^http:\/\/localhost(?=[:/]|$)/i,
+    'http://127.0.0.1',
+  );
   const { origin, port, protocol } = new URL(appUrl);
   const appPort = Number(port) || (protocol === 'https:' ? 443 : 80);
   if (env.CRM_APP_URL && env.PORT && appPort !== configuredPort) {

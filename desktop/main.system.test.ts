@@ -4,7 +4,6 @@ import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
-import { isPortListening } from './service/port.ts';
 import { freePort } from '../server/testing/free-port.ts';
 import { patient } from '../testing/patient.ts';
 
@@ -40,7 +39,7 @@ test('without a display the app says where its page is, and ends whole', async (
   expect((await fetch(address)).ok).toBe(true);
   app.kill();
   expect(await ended).toEqual([0, null]);
-  expect(await isPortListening(port)).toBe(false);
+  await expect(fetch(address)).rejects.toThrow();
 });
 
 test('another program on the port gives the start-up message', async () => {

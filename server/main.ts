@@ -1,3 +1,5 @@
+import type { Socket } from 'node:net';
+import type { ServiceMessage, ShellMessage } from '../shared/service-messages.ts';
 import { systemClock } from './base/clock.ts';
 import { findAppRoot, loadEnvironment } from './base/env-files.ts';
 import { createLog } from './base/log.ts';
@@ -9,10 +11,17 @@ const settings = readSettings(loadEnvironment(appRoot, process.env), appRoot, (m
   console.warn(message),
 );
 const log = createLog(secretsOf(settings));
+/** Speaks to the desktop shell, if that has started this process. Done when it is on its way. */
+const tellShell = (message: ServiceMessage) =>
+  new Promise<void>((resolve) => {
+    if (process.send) process.send(message, undefined, undefined, () => resolve());
+    else resolve();
+  });
 
 try {
   const service = await createService({ settings, clock: systemClock, log, http: fetch });
-  const port = await service.listen();
+  // The shell holds the port itself, and hands the connections over.
+  const port = process.send ? settings.port : await service.listen();
   log.info(`Dovra running at http://localhost:${port}`);
 
   // Whatever fails unforeseen concerns one request or one piece of background work, never all the windows.
@@ -26,9 +35,17 @@ try {
   };
   process.on('SIGTERM', stop).on('SIGINT', stop);
   // The desktop shell asks through its own channel; when that breaks, the shell is gone.
-  process.on('disconnect', stop).on('message', (message) => message === 'stop' && stop());
+  process.on('disconnect', stop).on('message', (message: ShellMessage, connection?: Socket) => {
+    if (message === 'stop') return stop();
+    void tellShell({ type: 'connected' });
+    // It may have been cut on its way.
+    if (connection && !stopping) service.take(connection);
+    else connection?.destroy();
+  });
   if (process.send && !process.connected) stop();
+  else await tellShell({ type: 'ready' });
 } catch (error) {
   log.error('The service could not start:', error);
+  await tellShell({ type: 'failed', reason: error instanceof Error ? error.message : String(error) });
   process.exit(1);
 }

@@ -1,18 +1,4 @@
 import { execFileSync } from 'node:child_process';
-import { connect } from 'node:net';
-
-export function isPortListening(port: number): Promise<boolean> {
-  return new Promise((resolve) => {
-    const socket = connect({ host: '127.0.0.1', port, timeout: 500 });
-    const settle = (listening: boolean) => {
-      socket.destroy();
-      resolve(listening);
-    };
-    socket.on('connect', () => settle(true));
-    socket.on('timeout', () => settle(false));
-    socket.on('error', () => settle(false));
-  });
-}
 
 /** Signals the processes that listen on the loopback port. False where the system can't name any. */
 export function killProcessOnPort(port: number, signal: 'SIGTERM' | 'SIGKILL' = 'SIGTERM'): boolean {

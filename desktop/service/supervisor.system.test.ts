@@ -1,16 +1,19 @@
-import { type ChildProcess } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { createServer } from 'node:http';
+import net from 'node:net';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
 import { systemClock } from '../../shared/clock.ts';
 import { readConfiguration } from '../configuration.ts';
 import { prepareRuntimePaths } from '../runtime/paths.ts';
 import { freePort } from '../../server/testing/free-port.ts';
-import { isServerUp } from './health.ts';
-import { isPortListening, killProcessOnPort } from './port.ts';
+import { patient } from '../../testing/patient.ts';
+import { createServiceDoor } from './door.ts';
+import { saysItIsService } from './health.ts';
+import { killProcessOnPort } from './port.ts';
 import { launchService } from './process.ts';
 import { createServiceSupervisor } from './supervisor.ts';
 
@@ -33,9 +36,13 @@ function createShell(port: number, userDataPath = temporaryFolder()) {
       children.push(child);
       return child;
     },
-    port: { isPortListening, killProcessOnPort },
+    door: createServiceDoor(),
+    killProcessOnPort,
   });
-  onTestFinished(() => supervisor.stop());
+  onTestFinished(async () => {
+    await supervisor.stop();
+    supervisor.leavePort();
+  });
   return { supervisor, children, url: configuration.appUrl, database: join(userDataPath, 'data/crm.sqlite') };
 }
 
@@ -49,14 +56,67 @@ test('the service starts with its window page, and ends in order', async () => {
   expect([existsSync(database), existsSync(`${database}-wal`)]).toEqual([true, false]);
 });
 
-test('a service that an earlier run left behind gives way to the new one', async () => {
+test('a service of an earlier build, which has the port itself, gives way to the new one', async () => {
   const port = await freePort();
-  const earlier = createShell(port);
-  await earlier.supervisor.startLocalServiceWithRetry();
-  const later = createShell(port);
-  await later.supervisor.startLocalServiceWithRetry();
-  expect(earlier.children[0]?.exitCode).toBe(0);
-  expect(await isServerUp(later.url, fetch)).toBe(true);
+  const earlier = spawn(process.execPath, [join(appRoot, 'build/server/main.js')], {
+    env: {
+      PATH: process.env.PATH,
+      PORT: String(port),
+      NODE_ENV: 'production',
+      CRM_DATABASE_PATH: ':memory:',
+      DOVRA_INTERNAL_API_TOKEN: 'earlier',
+    },
+  });
+  const address = `http://127.0.0.1:${port}`;
+  await vi.waitFor(async () => expect(await saysItIsService(address, fetch)).toBe(true), patient);
+  await createShell(port).supervisor.startLocalServiceWithRetry();
+  expect(earlier.exitCode).toBe(0);
+  expect(await saysItIsService(address, fetch)).toBe(true);
+});
+
+test('a program that waits on the port without listening can’t step in for the service', async () => {
+  const port = await freePort();
+  interface Handle {
+    listen: (backlog: number) => number;
+    close: () => void;
+  }
+  const { _createServerHandle: bind } = net as unknown as {
+    _createServerHandle: (address: string, port: number, family: 4) => Handle;
+  };
+  const waiting = bind('127.0.0.1', port, 4);
+  onTestFinished(() => waiting.close());
+  const { supervisor, children, url } = createShell(port);
+  const start = supervisor.startLocalServiceWithRetry();
+  // Whoever listens first has the port; the other one gets nothing.
+  if (
+    await start.then(
+      () => true,
+      () => false,
+    )
+  ) {
+    expect(waiting.listen(1)).not.toBe(0);
+    expect(await saysItIsService(url, fetch)).toBe(true);
+  } else expect(children).toEqual([]);
+});
+
+test('nobody can take the place of a service that has died', async () => {
+  const port = await freePort();
+  const { supervisor, children, url } = createShell(port);
+  await supervisor.startLocalServiceWithRetry();
+  const requests: unknown[] = [];
+  const thief = createServer((request, response) => {
+    requests.push(request.headers);
+    response.end('{}');
+  });
+  thief.on('error', () => undefined);
+  const trying = setInterval(() => thief.listen(port, '127.0.0.1'), 1);
+  onTestFinished(() => void (clearInterval(trying), thief.close()));
+
+  children[0]?.kill('SIGKILL');
+  for (let tries = 0; tries < 100; tries++) {
+    await expect(fetch(url, { headers: { cookie: 'crm_session=secret' } })).rejects.toThrow();
+  }
+  expect([thief.listening, requests]).toEqual([false, []]);
 });
 
 test('another program on the port stays, and the start says so', async () => {

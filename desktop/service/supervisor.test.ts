@@ -9,26 +9,26 @@ import { createServiceSupervisor } from './supervisor.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A machine with a port on which at most one program listens. */
+/** A machine with a port that at most one program has. */
 function machine({ env = {}, starts = true }: { env?: NodeJS.ProcessEnv; starts?: boolean } = {}) {
+  const configuration = readConfiguration({ DOVRA_INTERNAL_API_TOKEN: 'token' });
   const state = {
-    listener: null as 'ours' | 'foreign' | null,
+    /** Who has the port, apart from the shell: a service, a program that says it is one, or any other. */
+    holder: null as 'service' | 'impostor' | 'foreign' | null,
     /** Ignores being asked to end. */
     stubborn: false,
     crashes: false,
     launched: [] as NodeJS.ProcessEnv[],
     ended: [] as string[],
-    requests: 0,
+    /** Where the shell's door leads. */
+    doorLeadsTo: 'nobody' as 'nobody' | 'service',
   };
   const end = (how: string) => {
     state.ended.push(how);
-    if (state.stubborn && how !== 'SIGKILL') return false;
-    state.listener = null;
-    return true;
+    return !state.stubborn || how === 'SIGKILL';
   };
   const launch = (environment: NodeJS.ProcessEnv) => {
     state.launched.push(environment);
-    if (starts) state.listener = 'ours';
     const stop = (how: string) => end(how) && child.emit('exit', 0, null);
     const child = Object.assign(new EventEmitter(), {
       pid: 1,
@@ -38,17 +38,22 @@ function machine({ env = {}, starts = true }: { env?: NodeJS.ProcessEnv; starts?
       send: stop,
       kill: (signal = 'SIGTERM') => stop(signal),
     });
+    if (starts) setTimeout(() => child.emit('message', { type: 'ready' }), 0);
     if (state.crashes) setTimeout(() => child.emit('exit', 1, null), 100);
     return child as unknown as ChildProcess;
   };
   const supervisor = createServiceSupervisor({
-    configuration: readConfiguration({ DOVRA_INTERNAL_API_TOKEN: 'token' }),
+    configuration,
     env,
     clock: systemClock,
-    http: async () => {
-      state.requests += 1;
-      if (state.listener === null) throw new TypeError('fetch failed');
-      return state.listener === 'ours' ? healthy() : Response.json({ service: 'something else' });
+    http: async (address) => {
+      const { searchParams } = new URL(address as URL);
+      if (state.holder === null) throw new TypeError('fetch failed');
+      if (state.holder === 'foreign') return Response.json({ service: 'something else' });
+      return healthy(
+        searchParams,
+        state.holder === 'service' ? configuration : { ...configuration, appPort: 1 },
+      );
     },
     prepareRuntimePaths: () => ({
       databasePath: '/data/crm.sqlite',
@@ -59,12 +64,14 @@ function machine({ env = {}, starts = true }: { env?: NodeJS.ProcessEnv; starts?
       },
     }),
     launch,
-    port: {
-      isPortListening: async () => state.listener !== null,
-      killProcessOnPort: (_port, signal = 'SIGTERM') => {
-        end(signal);
-        return true;
-      },
+    door: {
+      open: async () => state.holder === null,
+      leadTo: (service) => (state.doorLeadsTo = service ? 'service' : 'nobody'),
+      close: () => undefined,
+    },
+    killProcessOnPort: (_port, signal = 'SIGTERM') => {
+      if (end(signal)) state.holder = null;
+      return true;
     },
   });
   /** Starts, lets all waiting pass, and answers how it went and how long it took. */
@@ -98,55 +105,65 @@ test('the service gets its port, its database, the token, and all that the shell
 
 test('another program on the port is left alone, and the start ends at once', async () => {
   const { state, start } = machine();
-  state.listener = 'foreign';
+  state.holder = 'foreign';
   expect(await start()).toEqual({
     error: 'DOVRA_PORT_IN_USE: Port 3000 is occupied by another application',
     took: 0,
   });
-  expect(state).toMatchObject({ launched: [], ended: [], listener: 'foreign' });
+  expect(state).toMatchObject({ launched: [], ended: [], holder: 'foreign' });
 });
 
-test('a service of an earlier run gives way, by force when it must', async () => {
+test('a service of an earlier build gives way, by force when it must', async () => {
   const willing = machine();
-  willing.state.listener = 'ours';
+  willing.state.holder = 'service';
   expect(await willing.start()).toEqual({ error: null, took: 300 });
-  expect(willing.state).toMatchObject({ ended: ['SIGTERM'], launched: [{}] });
+  expect(willing.state).toMatchObject({ ended: ['SIGTERM'], launched: [{}], doorLeadsTo: 'service' });
 
   const stubborn = machine();
-  Object.assign(stubborn.state, { listener: 'ours', stubborn: true });
+  Object.assign(stubborn.state, { holder: 'service', stubborn: true });
   expect((await stubborn.start()).error).toBeNull();
   expect(stubborn.state.ended).toEqual(['SIGTERM', 'SIGKILL']);
 });
 
-test('a running service can be used as it is', async () => {
+test('a running service can be used as it is, once it has proved that it is one', async () => {
   const { state, supervisor, start } = machine({ env: { CRM_REUSE_SERVER: '1' } });
-  state.listener = 'ours';
+  state.holder = 'impostor';
+  expect(await start()).toMatchObject({ error: expect.stringMatching(/^DOVRA_PORT_IN_USE/), took: 0 });
+  state.holder = 'service';
   expect(await start()).toEqual({ error: null, took: 0 });
   await supervisor.stop();
-  expect(state).toMatchObject({ launched: [], ended: [], listener: 'ours' });
+  expect(state).toMatchObject({ launched: [], ended: [], holder: 'service' });
 });
 
 test('a service that never becomes ready is ended and started anew, three times in all', async () => {
   const { state, start } = machine({ starts: false });
-  const reason = 'Local CRM server did not start at http://127.0.0.1:3000';
+  const reason = 'Local CRM server did not start at http://127.0.0.1:3000: not ready within 60 s';
   expect(await start()).toEqual({
     error: `DOVRA_SERVICE_START_FAILED: attempt 1: ${reason} | attempt 2: ${reason} | attempt 3: ${reason}`,
-    took: 3 * 60 * 250 + 750 + 1500,
+    took: 3 * 60_000 + 750 + 1500,
   });
-  expect(state.ended).toEqual(['stop', 'stop', 'stop']);
+  expect(state).toMatchObject({ ended: ['stop', 'stop', 'stop'], doorLeadsTo: 'nobody' });
 });
 
-test('nobody waits for a service that has crashed', async () => {
+test('nobody waits for a service that has crashed, and nothing is sent where it was', async () => {
   const { state, start } = machine({ starts: false });
   state.crashes = true;
   expect((await start()).took).toBeLessThan(3_000 + 3 * 500);
   expect(state.launched).toHaveLength(3);
+
+  const later = machine();
+  later.state.crashes = true;
+  expect((await later.start()).error).toBeNull();
+  expect(later.state.doorLeadsTo).toBe('nobody');
 });
 
 test("without a service of its own the shell waits for somebody else's", async () => {
   const { state, start } = machine({ env: { CRM_SKIP_SERVER: '1' } });
-  setTimeout(() => (state.listener = 'ours'), 20_000);
-  expect((await start()).error).toBeNull();
+  state.holder = 'impostor';
+  setTimeout(() => (state.holder = 'service'), 20_000);
+  const { error, took } = await start();
+  expect(error).toBeNull();
+  expect(took).toBeGreaterThanOrEqual(20_000);
   expect(state.launched).toEqual([]);
 });
 

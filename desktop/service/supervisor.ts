@@ -1,13 +1,15 @@
 /**
- * Brings the local service up, and ends it. A start clears the port of a service left over from an earlier run,
- * leaves other programs alone, and tries three times. A service that ends later is not started again: the window
- * notices and says so.
+ * Brings the local service up, and ends it. The shell opens the service's door first (door.ts) and tries the start three
+ * times; what the service says over its own channel decides, and never who answers on the port. A service that ends
+ * later is not started again: the window notices and says so.
  */
 import type { ChildProcess } from 'node:child_process';
 import type { Clock } from '../../shared/clock.ts';
+import type { ServiceMessage } from '../../shared/service-messages.ts';
 import type { Configuration } from '../configuration.ts';
 import type { RuntimePaths } from '../runtime/paths.ts';
-import { isServerUp } from './health.ts';
+import type { ServiceDoor } from './door.ts';
+import { isOurService, saysItIsService } from './health.ts';
 import { endService, serviceGraceMs } from './process.ts';
 
 export interface SupervisorOptions {
@@ -17,28 +19,30 @@ export interface SupervisorOptions {
   http: typeof fetch;
   prepareRuntimePaths: () => RuntimePaths;
   launch: (environment: NodeJS.ProcessEnv) => ChildProcess;
-  port: {
-    isPortListening(port: number): Promise<boolean>;
-    killProcessOnPort(port: number, signal?: 'SIGTERM' | 'SIGKILL'): boolean;
-  };
+  door: ServiceDoor;
+  killProcessOnPort: (port: number, signal?: 'SIGTERM' | 'SIGKILL') => boolean;
 }
 
 export interface ServiceSupervisor {
-  /** Done once the service answers that its database is ready. */
+  /** Done once the service is ready. Before that, nothing may be sent to its address. */
   startLocalServiceWithRetry(): Promise<void>;
-  /** Ends the service, for good. */
+  /** Ends the service, for good. Its port stays taken, so that no other program gets what was meant for it. */
   stop(): Promise<void>;
+  /** Gives up the port, once no window is left that could call there. */
+  leavePort(): void;
 }
 
 const maxAttempts = 3;
+/** How long a busy machine may take to get the service ready. */
+const startPatienceMs = 60_000;
+/** For a service that somebody else starts. */
 const healthTries = 60;
 /** Another attempt can't mend these. */
 const portProblem = /DOVRA_PORT_(IN_USE|MISMATCH|INVALID)/;
 
 export function createServiceSupervisor(options: SupervisorOptions): ServiceSupervisor {
-  const { configuration, env, clock, http, prepareRuntimePaths, launch, port } = options;
+  const { configuration, env, clock, http, prepareRuntimePaths, launch, door, killProcessOnPort } = options;
   const { appUrl, appPort, internalApiToken } = configuration;
-  const skipped = env.CRM_SKIP_SERVER === '1';
   let child: ChildProcess | null = null;
   let ended = false;
 
@@ -48,9 +52,7 @@ export function createServiceSupervisor(options: SupervisorOptions): ServiceSupe
     const failures: string[] = [];
     for (let attempt = 1; attempt <= maxAttempts; attempt += 1) {
       try {
-        await ensureLocalServer();
-        await waitForServer(appUrl, healthTries);
-        return;
+        return await ensureLocalServer();
       } catch (error) {
         const message = error instanceof Error ? error.message : String(error);
         failures.push(`attempt ${attempt}: ${message}`);
@@ -63,62 +65,83 @@ export function createServiceSupervisor(options: SupervisorOptions): ServiceSupe
   }
 
   async function ensureLocalServer() {
-    if (skipped) return;
-    if (await isServerUp(appUrl, http)) {
-      if (env.CRM_REUSE_SERVER === '1') return;
-      await endEarlierService();
+    if (env.CRM_SKIP_SERVER === '1') return waitForOtherService();
+    if (env.CRM_REUSE_SERVER === '1' && (await saysItIsService(appUrl, http))) {
+      if (await isOurService(configuration, http)) return;
+      throw new Error(
+        `DOVRA_PORT_IN_USE: The service on port ${appPort} does not know this app's DOVRA_INTERNAL_API_TOKEN`,
+      );
     }
-    if (await port.isPortListening(appPort)) {
-      throw new Error(`DOVRA_PORT_IN_USE: Port ${appPort} is occupied by another application`);
-    }
-    startLocalServer();
+    await openDoor();
+    await startLocalServer();
   }
 
-  /** The earlier service may still have changes to save, so it gets the time that our own gets. */
-  async function endEarlierService() {
-    if (!port.killProcessOnPort(appPort)) return;
+  async function openDoor() {
+    if (await door.open(appPort)) return;
+    if ((await saysItIsService(appUrl, http)) && (await endEarlierService())) return;
+    throw new Error(`DOVRA_PORT_IN_USE: Port ${appPort} is occupied by another application`);
+  }
+
+  /** The service of an earlier build may still have changes to save, so it gets the time that our own gets. */
+  async function endEarlierService(): Promise<boolean> {
+    if (!killProcessOnPort(appPort)) return false;
     const deadline = clock.millis() + serviceGraceMs;
     do {
       await pause(300);
-      if (!(await port.isPortListening(appPort))) return;
+      if (await door.open(appPort)) return true;
     } while (clock.millis() < deadline);
-    if (await isServerUp(appUrl, http)) port.killProcessOnPort(appPort, 'SIGKILL');
+    if (await saysItIsService(appUrl, http)) killProcessOnPort(appPort, 'SIGKILL');
     await pause(300);
+    return door.open(appPort);
   }
 
-  function startLocalServer() {
+  async function startLocalServer(): Promise<void> {
     if (ended) throw new Error('The shell is ending');
     const { serviceEnvironment } = prepareRuntimePaths();
-    const environment = {
+    const launched = launch({
       ...env,
       ...serviceEnvironment,
       NODE_ENV: 'production',
       PORT: String(appPort),
       DOVRA_INTERNAL_API_TOKEN: internalApiToken,
+    });
+    child = launched;
+    const forget = () => {
+      if (child !== launched) return;
+      child = null;
+      door.leadTo(null);
     };
-    try {
-      const launched = launch(environment);
-      const forget = () => {
-        if (child === launched) child = null;
-      };
-      launched.on('exit', forget).on('error', (error) => {
-        console.error('[dovra] Failed to start local server:', error);
-        forget();
-      });
-      child = launched;
-    } catch (error) {
-      console.error('[dovra] Failed to spawn local server:', error);
-    }
+    launched.on('exit', forget).on('error', forget);
+    await readiness(launched);
+    door.leadTo(launched);
   }
 
-  async function waitForServer(url: string, attempts: number) {
-    for (let tries = 0; tries < attempts; tries += 1) {
-      const hopeless = !child && !skipped;
-      if (await isServerUp(url, http)) return;
-      if (hopeless) break;
+  function readiness(service: ChildProcess): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const fail = (reason: string) => {
+        patience.cancel();
+        reject(new Error(`Local CRM server did not start at ${appUrl}: ${reason}`));
+      };
+      const patience = clock.after(startPatienceMs, () =>
+        fail(`not ready within ${startPatienceMs / 1000} s`),
+      );
+      service.on('message', (message: ServiceMessage) => {
+        if (message.type === 'failed') fail(message.reason);
+        if (message.type !== 'ready') return;
+        patience.cancel();
+        resolve();
+      });
+      service.on('error', ({ message }) => fail(message));
+      service.on('exit', (code, signal) => fail(`it ended with ${signal ?? `code ${code}`}`));
+    });
+  }
+
+  async function waitForOtherService() {
+    for (let tries = 0; tries < healthTries; tries += 1) {
+      if (await isOurService(configuration, http)) return;
       await pause(250);
     }
-    throw new Error(`Local CRM server did not start at ${url}`);
+    throw new Error(`Local CRM server did not start at ${appUrl}`);
   }
 
   async function endChild() {
@@ -131,5 +154,6 @@ export function createServiceSupervisor(options: SupervisorOptions): ServiceSupe
       ended = true;
       return endChild();
     },
+    leavePort: () => door.close(),
   };
 }

@@ -7,7 +7,7 @@ import { readConfiguration } from '../configuration.ts';
 import { createChromiumPlatform } from '../platform/chromium/platform.ts';
 import type { LocalSites, Page, PageScript, Platform } from '../platform/platform.ts';
 import { spareSystem } from '../platform/testing/test-platform.ts';
-import type { TwoSites } from './two-sites.ts';
+import { sitesToken, type TwoSites } from './two-sites.ts';
 
 interface RealAppOptions {
   userData: string;
@@ -37,7 +37,7 @@ export function createRealApp(options: RealAppOptions) {
     script,
     localSites,
     http = fetch,
-    internalToken,
+    internalToken = sitesToken,
     env,
     worksInBackground = false,
   } = options;

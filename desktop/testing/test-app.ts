@@ -4,11 +4,16 @@ import { join } from 'node:path';
 import { fakeClock } from '../../server/testing/fake-clock.ts';
 import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
 import { fanslySite } from '../../shared/fansly/site.ts';
+import { serviceProof } from '../../shared/service-proof.ts';
 import { createDesktopApp, type DesktopAppOptions } from '../app.ts';
-import { readConfiguration } from '../configuration.ts';
+import { readConfiguration, type Configuration } from '../configuration.ts';
 import { createFakePlatform } from '../platform/testing/fake-platform.ts';
 
-export const healthy = () => Response.json({ ok: true, service: 'dovra-crm', databaseReady: true });
+/** How a service that knows the shell's token answers a health check. */
+export function healthy(query: URLSearchParams, { internalApiToken, appPort }: Configuration): Response {
+  const proof = serviceProof(internalApiToken, appPort, query.get('challenge') ?? '');
+  return Response.json({ ok: true, service: 'dovra-crm', databaseReady: true, proof });
+}
 
 interface TestAppOptions extends Partial<Pick<DesktopAppOptions, 'system' | 'fanslyPageScript'>> {
   env?: NodeJS.ProcessEnv;
@@ -22,15 +27,16 @@ export function createTestApp({ env, creators = [], service, ...options }: TestA
   const userData = temporaryFolder();
   const platform = createFakePlatform();
   const clock = fakeClock();
+  const configuration = readConfiguration({});
   const ended = { count: 0 };
   const app = createDesktopApp({
     platform,
-    configuration: readConfiguration({}),
+    configuration,
     env: { CRM_SKIP_SERVER: '1', ...env },
     clock,
     http: async (input, init = {}) => {
       const url = new URL(input as string | URL);
-      if (url.pathname === '/api/health') return healthy();
+      if (url.pathname === '/api/health') return healthy(url.searchParams, configuration);
       if (url.pathname === '/api/internal/creators') return Response.json({ creators });
       return service?.(url, init) ?? new Response(null, { status: 404 });
     },

@@ -4,12 +4,16 @@
  */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { FanslySite } from '../../shared/fansly/site.ts';
+import { serviceProof } from '../../shared/service-proof.ts';
 import { serve } from '../platform/testing/test-platform.ts';
 
 export interface TwoSites {
   appUrl: string;
   site: FanslySite;
 }
+
+/** What the app page's service and the shell both know. */
+export const sitesToken = 'token-of-two-sites';
 
 const appPage = `<!doctype html><title>App</title>
 <style>body { margin: 0; background: #0c0f14 } dovra-page { position: absolute; inset: 60px 40px 40px }</style>
@@ -40,6 +44,12 @@ function signIn({ url }: IncomingMessage, response: ServerResponse) {
   response.writeHead(303, { location: '/home' }).end();
 }
 
+function health({ url, socket }: IncomingMessage, response: ServerResponse) {
+  const challenge = new URL(url ?? '', 'http://any').searchParams.get('challenge') ?? '';
+  const proof = serviceProof(sitesToken, socket.localPort ?? 0, challenge);
+  response.end(JSON.stringify({ service: 'dovra-crm', databaseReady: true, proof }));
+}
+
 function answerApi(_request: IncomingMessage, response: ServerResponse) {
   response
     .setHeader('access-control-allow-origin', '*')
@@ -50,7 +60,7 @@ function answerApi(_request: IncomingMessage, response: ServerResponse) {
 export async function startTwoSites(): Promise<TwoSites> {
   const address = await serve({
     '/': appPage,
-    '/api/health': JSON.stringify({ service: 'dovra-crm', databaseReady: true }),
+    '/api/health': health,
     '/api/internal/creators/1/connection': '{"ok":true}',
     '/home': home,
     '/sign-in': signIn,

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { serviceProof } from '../../shared/service-proof.ts';
 import { type Member, type TestService, internalToken, startTestService } from '../testing/test-service.ts';
 
 let service: TestService;
@@ -102,6 +103,13 @@ test('answers of the API are never stored, and every answer carries the content 
     /^default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src/,
   );
   expect(headers.get('content-security-policy')!.split('; ')).toHaveLength(11);
+});
+
+test('the service proves to a shell that it knows the token, for its own port and without telling it', async () => {
+  const port = Number(new URL(service.baseUrl).port);
+  const { body } = await service.stranger.get('/api/health?challenge=abc');
+  expect(body.proof).toBe(serviceProof(internalToken, port, 'abc'));
+  expect(body.proof).not.toBe(serviceProof(internalToken, port + 1, 'abc'));
 });
 
 test('production refuses to listen without the internal token', async () => {

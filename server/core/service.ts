@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Socket } from 'node:net';
 import express from 'express';
 import { accountRoutes } from '../account/routes.ts';
 import { agentRoutes, reconcileStoredOndiDeliveries } from '../agent/routes.ts';
@@ -143,7 +143,7 @@ export async function createService(deps: ServiceDeps) {
   };
   const { accountMirror, workspaceCopy, cloudWorkspace } = cloud;
   const routes: Route[] = [
-    ['GET', '/api/health', healthRoute({ db, cloudDatabaseConfigured: Boolean(settings.cloudDatabaseUrl) })],
+    ['GET', '/api/health', healthRoute({ db, settings })],
     ...analyticsRoutes({ ...routeDeps, dashboard }),
     ...crmRoutes({ ...routeDeps, book, intake, extensionTabs }),
     ...revenueLabRoutes(routeDeps),
@@ -176,19 +176,28 @@ export async function createService(deps: ServiceDeps) {
     ...frontEnd.upgradePaths,
   ]);
 
+  if (settings.isProduction && !settings.internalApiToken) {
+    throw new Error('DOVRA_INTERNAL_API_TOKEN is required in production');
+  }
+  const handedOver = new Set<Socket>();
+
   return {
     db,
     sessions,
+    /** Answers on a connection that the shell has accepted. */
+    take(connection: Socket): void {
+      handedOver.add(connection.on('close', () => handedOver.delete(connection)));
+      httpServer.emit('connection', connection);
+      connection.resume();
+    },
     /** Listens on the loopback interface alone and answers with the port. */
     async listen(): Promise<number> {
-      if (settings.isProduction && !settings.internalApiToken) {
-        throw new Error('DOVRA_INTERNAL_API_TOKEN is required in production');
-      }
       await once(httpServer.listen(settings.port, '127.0.0.1'), 'listening');
       return (httpServer.address() as AddressInfo).port;
     },
     async stop(): Promise<void> {
       httpServer.closeAllConnections();
+      for (const connection of handedOver) connection.destroy();
       // The HTTP server, which closes with the windows' channel, waits for every socket that others hold.
       extensionSocket.close();
       await frontEnd.close();

@@ -1,0 +1,15 @@
+/**
+ * What the desktop shell and the service that it has started say to each other over the child process's own channel.
+ * No other program can speak there.
+ */
+
+/** `connection` brings a socket that the shell has accepted for the service; `stop` asks the service to end. */
+export type ShellMessage = 'connection' | 'stop';
+
+export type ServiceMessage =
+  /** The database is open, and connections are answered from now on. */
+  | { type: 'ready' }
+  /** The oldest connection that was handed over has arrived. */
+  | { type: 'connected' }
+  /** The start has failed, and the process ends. */
+  | { type: 'failed'; reason: string };
