@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react';
+import type { Clock } from '../../shared/clock.ts';
 import type { AppWindow } from '../shell/app-window.ts';
 import { creatorSets } from '../shell/state/creator-sets.ts';
 import type { DeskDeps } from './desk/core.ts';
+import { createDesk, type Desk } from './desk/desk.ts';
 import { createCreatorCheck } from './runner/creator-check.ts';
 import { createDeliveries } from './runner/deliveries.ts';
 import { createInboxSync } from './runner/inbox-sync.ts';
@@ -9,8 +11,10 @@ import { createOndiBackgroundRunner } from './runner/runner.ts';
 import { createRuntimeStatuses, type RuntimeStatuses } from './runner/runtime-status.ts';
 
 export interface Agent {
+  clock: Clock;
   statuses: RuntimeStatuses;
-  deskDeps: DeskDeps;
+  /** The creator's desk. What is typed there stays until the sign-out, whatever the window shows meanwhile. */
+  deskOf(creatorId: number): Desk;
   /** Works for the agency's creators, whoever comes or goes, until the function returned is called. */
   run(): () => void;
 }
@@ -34,9 +38,17 @@ export function createAgent(app: AppWindow, window: Window): Agent {
     },
   });
 
+  const deskDeps: DeskDeps = { service, bridge, clock, texts, syncOndiOnce, deliveries };
+  const desks = new Map<number, Desk>();
+
   return {
+    clock,
     statuses,
-    deskDeps: { service, bridge, clock, texts, syncOndiOnce, deliveries },
+    deskOf(creatorId) {
+      const desk = desks.get(creatorId) ?? createDesk(deskDeps, creatorId);
+      desks.set(creatorId, desk);
+      return desk;
+    },
     run() {
       let current = '';
       let stop = () => {};
@@ -52,13 +64,14 @@ export function createAgent(app: AppWindow, window: Window): Agent {
       return () => {
         stopFollowing();
         stop();
+        desks.clear();
       };
     },
   };
 }
 
 /** The time, each second anew, for ages and countdowns. */
-export function useNow({ clock }: Pick<DeskDeps, 'clock'>): number {
+export function useNow({ clock }: Pick<Agent, 'clock'>): number {
   const [now, setNow] = useState(() => clock.millis());
   useEffect(() => {
     const timer = setInterval(() => setNow(clock.millis()), 1000);

@@ -7,6 +7,7 @@ import { IconAlertTriangle, IconThumbDown, IconThumbUp, IconUser } from '../shel
 import { WorkButton } from '../shell/ui/work-button.tsx';
 import { useAppWindow } from '../shell/window-context.tsx';
 import type { Desk } from './desk/desk.ts';
+import { replyTo } from './desk/typed-replies.ts';
 import { fanName } from './live-tab.tsx';
 import { describeDeliveryError } from './texts.ts';
 import styles from './draft-review.module.css';
@@ -39,33 +40,8 @@ export function DraftReview({ desk, item }: { desk: Desk; item: ReplyQueueItem }
         <small>{say('LATEST FROM CUSTOMER', 'SENASTE FRÅN KUNDEN')}</small>
         <p>{item.lastMessageBody}</p>
       </blockquote>
-      {!draft && <NoDraft desk={desk} fanId={item.fanId} />}
-      {draft && isHeld && <HeldChat desk={desk} draft={draft} />}
-      {draft && !isHeld && <DraftCard key={draft.id} desk={desk} draft={draft} fanId={item.fanId} />}
+      {draft && isHeld ? <HeldChat desk={desk} draft={draft} /> : <ReplyCard desk={desk} item={item} />}
     </>
-  );
-}
-
-function NoDraft({ desk, fanId }: { desk: Desk; fanId: number }) {
-  const { say } = useTexts();
-  const { busy } = useStore(desk.state);
-  return (
-    <div className={styles.card}>
-      <h3>{say('Ondi is analyzing the next move', 'Ondi analyserar nästa drag')}</h3>
-      <p>
-        {say(
-          'The full chat, your writing style, customer purchase history and PPV results are combined. New replies are prepared automatically.',
-          'Hela chatten, din skrivstil, kundens köphistorik och PPV-resultat vägs ihop. Nya svar förbereds automatiskt.',
-        )}
-      </p>
-      <div className={styles.actions}>
-        <WorkButton busy={busy !== ''} onClick={() => void desk.requestDraft(fanId)}>
-          {busy === `draft:${fanId}`
-            ? say('Ondi is thinking…', 'Ondi tänker…')
-            : say('Analyze now', 'Analysera nu')}
-        </WorkButton>
-      </div>
-    </div>
   );
 }
 
@@ -105,69 +81,63 @@ const actionTags: Record<AgentDraft['action'], string> = {
   escalate: 'REVIEW',
 };
 
-function DraftCard({ desk, draft, fanId }: { desk: Desk; draft: AgentDraft; fanId: number }) {
+/** One card for a chat, with or without a draft: who types there keeps the field while the agent writes anew. */
+function ReplyCard({ desk, item }: { desk: Desk; item: ReplyQueueItem }) {
   const { say } = useTexts();
   const { navigation } = useAppWindow();
-  const { busy, draftEdits } = useStore(desk.state);
-  const body = draftEdits[draft.id] ?? draft.body;
-  const isSendable = draft.action === 'reply' || draft.action === 'offer';
-  const reason = <span>{say(draft.reason, holdReasonsInSwedish(draft.reason))}</span>;
+  const { busy, typedReplies } = useStore(desk.state);
+  const { draft, fanId } = item;
+  const { text, aside } = replyTo(typedReplies, item);
+  const reason = draft && <span>{say(draft.reason, holdReasonsInSwedish(draft.reason))}</span>;
   return (
     <div className={styles.card}>
-      <div className={styles.about}>
-        <strong data-action={draft.action}>ONDI · {actionTags[draft.action]}</strong>
-        <span>
-          {Math.round((draft.confidence || 0.7) * 100)}% {say('confidence', 'säkerhet')} ·{' '}
-          {draft.language || '—'}
-        </span>
-      </div>
+      {draft ? <AboutDraft draft={draft} /> : <NoDraft />}
       {/* Before the buttons: whoever is in a hurry reads no further than those. */}
-      {draft.requiresHumanReview && (
+      {draft?.requiresHumanReview && (
         <p className={styles.reason} data-tone="warn">
           <IconAlertTriangle size={15} aria-label={say('Needs review', 'Kräver granskning')} />
           {reason}
         </p>
       )}
-      <Textarea
-        aria-label={say('Reply', 'Svar')}
-        autosize={false}
-        rows={5}
-        value={body}
-        onChange={(event) => desk.editDraft(draft.id, event.target.value)}
-      />
+      {text !== undefined && (
+        <Textarea
+          aria-label={say('Reply', 'Svar')}
+          autosize={false}
+          rows={5}
+          value={text}
+          onChange={(event) => desk.typeReply(item, event.target.value)}
+        />
+      )}
+      {aside && (
+        <div className={styles.aside}>
+          <small>{say('YOU HAD TYPED', 'DU HADE SKRIVIT')}</small>
+          <p>{aside}</p>
+          <Button size="xs" variant="default" onClick={() => desk.typeReply(item, aside)}>
+            {say('Use this text', 'Använd texten')}
+          </Button>
+          <Button size="xs" variant="subtle" onClick={() => desk.dropReply(fanId)}>
+            {say('Discard', 'Släng')}
+          </Button>
+        </div>
+      )}
       <div className={styles.actions}>
-        {isSendable && (
-          <WorkButton busy={busy !== ''} onClick={() => void desk.approveAndSend(draft, body)}>
-            {busy === `send:${draft.id}`
-              ? say('Sending…', 'Skickar…')
-              : say('Approve & send', 'Godkänn & skicka')}
+        {draft ? (
+          <DraftActions desk={desk} draft={draft} fanId={fanId} text={text ?? ''} />
+        ) : (
+          <WorkButton busy={busy !== ''} onClick={() => void desk.requestDraft(fanId)}>
+            {busy === `draft:${fanId}`
+              ? say('Ondi is thinking…', 'Ondi tänker…')
+              : say('Analyze now', 'Analysera nu')}
           </WorkButton>
         )}
-        <WorkButton variant="default" busy={busy !== ''} onClick={() => void desk.requestDraft(fanId, true)}>
-          {say('Rewrite', 'Skriv om')}
-        </WorkButton>
-        <Button
-          variant="default"
-          px={9}
-          {...named(say('Good reply', 'Bra svar'))}
-          onClick={() => void desk.rate(draft, 'up')}
-        >
-          <IconThumbUp size={16} />
-        </Button>
-        <Button
-          variant="default"
-          px={9}
-          {...named(say('Poor reply', 'Dåligt svar'))}
-          onClick={() => void desk.rate(draft, 'down')}
-        >
-          <IconThumbDown size={16} />
-        </Button>
-        <Button variant="subtle" onClick={() => navigation.openFansly(desk.creatorId)}>
-          {say('Open Fansly', 'Öppna Fansly')}
-        </Button>
+        {draft && (
+          <Button variant="subtle" onClick={() => navigation.openFansly(desk.creatorId)}>
+            {say('Open Fansly', 'Öppna Fansly')}
+          </Button>
+        )}
       </div>
-      {!draft.requiresHumanReview && draft.reason && <p className={styles.reason}>{reason}</p>}
-      {!isSendable && (
+      {draft && !draft.requiresHumanReview && draft.reason && <p className={styles.reason}>{reason}</p>}
+      {draft && !isSendable(draft) && (
         <p className={styles.reason}>
           {say(
             'Ondi won’t send this one. If it needs an answer, write it in Fansly.',
@@ -175,12 +145,85 @@ function DraftCard({ desk, draft, fanId }: { desk: Desk; draft: AgentDraft; fanI
           )}
         </p>
       )}
-      {draft.deliveryError && (
+      {draft?.deliveryError && (
         <p className={styles.reason} data-tone="bad">
           {describeDeliveryError(draft.deliveryError, say)}
         </p>
       )}
     </div>
+  );
+}
+
+const isSendable = ({ action }: AgentDraft) => action === 'reply' || action === 'offer';
+
+function AboutDraft({ draft }: { draft: AgentDraft }) {
+  const { say } = useTexts();
+  return (
+    <div className={styles.about}>
+      <strong data-action={draft.action}>ONDI · {actionTags[draft.action]}</strong>
+      <span>
+        {Math.round((draft.confidence || 0.7) * 100)}% {say('confidence', 'säkerhet')} ·{' '}
+        {draft.language || '—'}
+      </span>
+    </div>
+  );
+}
+
+function NoDraft() {
+  const { say } = useTexts();
+  return (
+    <div>
+      <h3>{say('Ondi is analyzing the next move', 'Ondi analyserar nästa drag')}</h3>
+      <p>
+        {say(
+          'The full chat, your writing style, customer purchase history and PPV results are combined. New replies are prepared automatically.',
+          'Hela chatten, din skrivstil, kundens köphistorik och PPV-resultat vägs ihop. Nya svar förbereds automatiskt.',
+        )}
+      </p>
+    </div>
+  );
+}
+
+interface DraftActionsProps {
+  desk: Desk;
+  draft: AgentDraft;
+  fanId: number;
+  /** As it stands in the field. */
+  text: string;
+}
+
+function DraftActions({ desk, draft, fanId, text }: DraftActionsProps) {
+  const { say } = useTexts();
+  const { busy } = useStore(desk.state);
+  return (
+    <>
+      {isSendable(draft) && (
+        <WorkButton busy={busy !== ''} onClick={() => void desk.approveAndSend(draft, text)}>
+          {busy === `send:${draft.id}`
+            ? say('Sending…', 'Skickar…')
+            : say('Approve & send', 'Godkänn & skicka')}
+        </WorkButton>
+      )}
+      <WorkButton variant="default" busy={busy !== ''} onClick={() => void desk.requestDraft(fanId, true)}>
+        {say('Rewrite', 'Skriv om')}
+      </WorkButton>
+      <Button
+        variant="default"
+        px={9}
+        {...named(say('Good reply', 'Bra svar'))}
+        onClick={() => void desk.rate(draft, 'up')}
+      >
+        <IconThumbUp size={16} />
+      </Button>
+      <Button
+        variant="default"
+        px={9}
+        {...named(say('Poor reply', 'Dåligt svar'))}
+        onClick={() => void desk.rate(draft, 'down')}
+      >
+        <IconThumbDown size={16} />
+      </Button>
+    </>
   );
 }
 

@@ -89,3 +89,41 @@ test('a creator whom the agent isn’t used for is not said to be looked after',
   for (const text of ['Ready', 'Connected', /Queue clear/, /first check/, /needs attention/])
     expect(screen.queryByText(text)).toBeNull();
 });
+
+test('the daily limit and the time zone can be emptied; their defaults come back when the field is left', async () => {
+  const { sent } = await open([]);
+  fireEvent.click(screen.getByText('Playbook'));
+  for (const [name, fallback, typed] of [
+    ['Daily delivery limit', '120', '50'],
+    ['Time zone', 'Europe/Stockholm', 'Asia/Manila'],
+  ] as const) {
+    const field = screen.getByLabelText<HTMLInputElement>(name);
+    const type = (value: string) => fireEvent.change(field, { target: { value } });
+    type('');
+    expect(field.value).toBe('');
+    fireEvent.blur(field);
+    expect(field.value).toBe(fallback);
+    type('');
+    type(typed);
+    fireEvent.blur(field);
+    expect(field.value).toBe(typed);
+  }
+  fireEvent.click(screen.getByText('Save playbook'));
+  expect(sent('PUT /api/agent/settings')).toMatchObject([
+    { body: { autoDailyLimit: 50, timezone: 'Asia/Manila' } },
+  ]);
+});
+
+test('whoever types a reply keeps the field while the fan writes on', async () => {
+  const world = await open([item({}, { action: 'reply', body: 'hm', reason: '' })]);
+  const field = await screen.findByRole<HTMLTextAreaElement>('textbox', { name: 'Reply' });
+  field.focus();
+  fireEvent.change(field, { target: { value: 'half a' } });
+  for (const draft of [null, { id: 8, action: 'reply', body: 'new', reason: '' }]) {
+    const queue = [{ ...item({ lastMessageBody: 'and?' }, {}), draft }];
+    world.routes['GET /api/agent'] = { body: { queue } };
+    await act(() => world.clock.pass(10_000));
+    screen.getAllByText('and?');
+    expect([document.activeElement, field.value]).toEqual([field, 'half a']);
+  }
+});

@@ -9,7 +9,7 @@ import { TabBar } from '../shell/ui/tab-bar.tsx';
 import { WorkButton } from '../shell/ui/work-button.tsx';
 import { useAppWindow, useCreators } from '../shell/window-context.tsx';
 import { type Agent, useNow } from './agent.ts';
-import { createDesk, type Desk } from './desk/desk.ts';
+import type { Desk } from './desk/desk.ts';
 import { isUsed, settingsOf } from './desk/state.ts';
 import { EngineHistory } from './engine-history.tsx';
 import { LiveStatus } from './live-status.tsx';
@@ -66,10 +66,10 @@ interface CreatorDeskProps {
 
 function CreatorDesk({ agent, creatorId, tab, setTab, children }: CreatorDeskProps) {
   const { say, language } = useTexts();
-  const [desk] = useState(() => createDesk(agent.deskDeps, creatorId));
+  const [desk] = useState(() => agent.deskOf(creatorId));
   useEffect(() => desk.open(), [desk, language]);
   const state = useStore(desk.state);
-  const now = useNow(agent.deskDeps);
+  const now = useNow(agent);
   const status = useStore(agent.statuses.state, (statuses) => statuses[creatorId]);
   const { mode } = settingsOf(state);
   const isLoading = state.busy === 'load';

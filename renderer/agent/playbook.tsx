@@ -6,6 +6,7 @@ import { useTexts } from '../shell/texts/texts.tsx';
 import { IconWaveSine } from '../shell/ui/icons.ts';
 import { WorkButton } from '../shell/ui/work-button.tsx';
 import { useHasCloud } from '../shell/window-context.tsx';
+import { DefaultField } from './default-field.tsx';
 import type { Desk } from './desk/desk.ts';
 import { settingsOf, voiceOf } from './desk/state.ts';
 import styles from './playbook.module.css';
@@ -59,18 +60,20 @@ export function Playbook({ desk }: { desk: Desk }) {
       <div className={styles.fields}>
         <TextInput type="time" label={say('Quiet from', 'Tyst tid från')} {...text('quietHoursStart')} />
         <TextInput type="time" label={say('Quiet until', 'Tyst tid till')} {...text('quietHoursEnd')} />
-        <TextInput
+        <DefaultField
           label={say('Time zone', 'Tidszon')}
-          {...text('timezone')}
-          value={settings.timezone || 'Europe/Stockholm'}
+          fallback="Europe/Stockholm"
+          value={settings.timezone}
+          onType={(timezone) => desk.edit({ timezone })}
         />
-        <TextInput
+        <DefaultField
           type="number"
           min={1}
           max={500}
           label={say('Daily delivery limit', 'Daglig leveransgräns')}
-          value={settings.autoDailyLimit || 120}
-          onChange={(event) => desk.edit({ autoDailyLimit: Number(event.target.value) })}
+          fallback="120"
+          value={String(settings.autoDailyLimit || '')}
+          onType={(limit) => desk.edit({ autoDailyLimit: Number(limit) })}
         />
         <p className={styles.note}>
           {say(

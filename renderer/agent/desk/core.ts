@@ -26,10 +26,7 @@ export function createDeskCore(deps: DeskDeps, creatorId: number) {
   const { service, bridge, clock } = deps;
   const state: StoreApi<DeskState> = createStore(() => emptyDesk);
   const get = state.getState;
-  let isOpen = true;
-  const set: typeof state.setState = (change) => {
-    if (isOpen) state.setState(change as DeskState);
-  };
+  const set = state.setState;
   const say: Texts['say'] = (english, swedish) => deps.texts().say(english, swedish);
 
   /** An action of the operator: it shows as busy until it ends, and a failure says what the service said. */
@@ -114,7 +111,6 @@ export function createDeskCore(deps: DeskDeps, creatorId: number) {
     load,
     /** Reads everything and keeps it fresh until the function returned is called. */
     open: (): (() => void) => {
-      isOpen = true;
       const readRuntime = () => void loadRuntime().catch(() => undefined);
       const poll = every(clock, pollMs, () => {
         void fetchWorkspace().catch(() => undefined);
@@ -123,8 +119,8 @@ export function createDeskCore(deps: DeskDeps, creatorId: number) {
       void load();
       readRuntime();
       return () => {
-        isOpen = false;
         poll.cancel();
+        set({ success: '' });
       };
     },
   };

@@ -1,14 +1,14 @@
 // @vitest-environment happy-dom
-import { expect, test, vi } from 'vitest';
-import { type AgentDraft, defaultAgentSettings, type ReplyQueueItem } from '../../../shared/agent.ts';
+import { describe, expect, test, vi } from 'vitest';
+import { type AgentDraft, type ReplyQueueItem } from '../../../shared/agent.ts';
 import type { DesktopBridge } from '../../../shared/desktop-bridge.ts';
 import { settled } from '../../../server/testing/fake-clock.ts';
 import { createAppWindow } from '../../shell/app-window.ts';
 import { fakeEnvironment, type Route } from '../../testing/fake-environment.ts';
 import { createAgent } from '../agent.ts';
-import { createDesk } from './desk.ts';
 import { filterQueue } from './queue.ts';
 import { settingsOf } from './state.ts';
+import { replyTo } from './typed-replies.ts';
 
 const draft = { id: 7, body: 'missed you', action: 'reply' } as AgentDraft;
 const item = (fanId: number, more: Partial<ReplyQueueItem> = {}) =>
@@ -41,11 +41,11 @@ async function openDesk(options: { routes?: Record<string, Route>; bridge?: Desk
     },
     bridge: options.bridge,
   });
-  const { deskDeps } = createAgent(createAppWindow(world, 'dark'), window);
-  const desk = createDesk(deskDeps, 1);
+  const agent = createAgent(createAppWindow(world, 'dark'), window);
+  const desk = agent.deskOf(1);
   const close = desk.open();
   await settled();
-  return { ...world, desk, close, deskDeps, state: () => desk.state.getState(), stored };
+  return { ...world, agent, desk, close, state: () => desk.state.getState(), stored };
 }
 
 test('what is being typed outlives the reads behind it, and what was typed during a save stays unsaved', async () => {
@@ -65,29 +65,75 @@ test('what is being typed outlives the reads behind it, and what was typed durin
   expect(settingsOf(state()).salesRule).toBe('Be bolder');
 });
 
-test('what is typed into a reply stays when another machine’s takes its place, but not above an offer', async () => {
-  const { desk, state, clock, routes } = await openDesk();
-  desk.editDraft(7, 'my own words');
-  const take = async (next: Partial<AgentDraft>) => {
-    routes['GET /api/agent'] = { body: { queue: [item(5, { draft: { ...draft, ...next } })] } };
-    await clock.pass(10_000);
-    return state().draftEdits[next.id!];
-  };
-  expect(await take({ id: 8 })).toBe('my own words');
-  expect(await take({ id: 9, action: 'offer' })).toBeUndefined();
+describe('what is typed into a reply', () => {
+  const other = (more: Partial<AgentDraft> = {}) => ({ ...draft, id: 8, body: 'oh?', ...more });
+  test.each<[string, (ReplyQueueItem | null)[], { text?: string; aside?: string }]>([
+    ['stays when the fan writes on', [item(5), item(5, { draft: other() })], { text: 'my own words' }],
+    ['stays while the agent writes anew', [item(5)], { text: 'my own words' }],
+    [
+      'steps aside above something for sale',
+      [item(5, { draft: other({ action: 'offer', scriptId: 3 }) })],
+      { text: 'oh?', aside: 'my own words' },
+    ],
+    [
+      'steps aside once the chat was answered',
+      [null, item(5, { draft: other() })],
+      { text: 'oh?', aside: 'my own words' },
+    ],
+  ])('%s', async (_name, queues, expected) => {
+    const { desk, state, clock, routes, agent, close } = await openDesk();
+    desk.typeReply(item(5, { draft }), 'my own words');
+    close();
+    agent.deskOf(1).open();
+    for (const next of queues) {
+      routes['GET /api/agent'] = { body: { queue: next ? [item(6), next] : [item(6)] } };
+      await clock.pass(10_000);
+    }
+    expect(replyTo(state().typedReplies, queues.at(-1)!)).toEqual({ aside: '', ...expected });
+    if (queues[0]) expect(state().selectedFanId).toBe(5);
+  });
+
+  test('goes with its message, and with a rewrite that is asked for', async () => {
+    const sendOndiAction = async () => ({ ok: true, messageId: 'm1' });
+    const { desk, state } = await openDesk({
+      bridge: { sendOndiAction },
+      routes: { 'POST /api/agent/drafts': { body: { draft: other() } } },
+    });
+    desk.typeReply(item(6), 'for six');
+    desk.typeReply(item(5, { draft }), 'my own words');
+    await desk.approveAndSend(draft, 'my own words');
+    expect(Object.keys(state().typedReplies)).toEqual(['6']);
+    await desk.requestDraft(6, true);
+    expect(state().typedReplies).toEqual({});
+  });
 });
 
-test('nothing is saved before the creator’s own values are known, and late answers change nothing', async () => {
+test('learning a voice leaves what it doesn’t tell as typed, and examples are saved with the voice', async () => {
+  const { desk, state, sent } = await openDesk({
+    routes: {
+      'POST /api/agent/voice/analyze': { body: { analyzed: 200, profile: { slangLevel: 7 } } },
+      'PUT /api/agent/voice': { body: { profile: { slangLevel: 7 } } },
+    },
+  });
+  desk.edit({ salesRule: 'Be bold', pinnedVoiceExamples: ['hey you'] });
+  desk.editVoice({ slangLevel: 99, customInstructions: 'No puns' });
+  await desk.learnVoice();
+  expect(state().voiceEdits).toEqual({ customInstructions: 'No puns' });
+  await desk.saveVoice();
+  expect(sent('PUT /api/agent/voice')[0]!.body.examples).toEqual(['hey you']);
+  expect(state().settingsEdits).toEqual({ salesRule: 'Be bold' });
+  await desk.saveSettings();
+  expect(sent('PUT /api/agent/settings')[0]!.body.pinnedVoiceExamples).toEqual(['hey you']);
+});
+
+test('nothing is saved before the creator’s own values are known', async () => {
   let answer = (_: object) => {};
-  const { desk, state, close, sent } = await openDesk({
+  const { desk, sent } = await openDesk({
     routes: { 'GET /api/agent': () => new Promise((resolve) => (answer = resolve)) as never },
   });
   await desk.saveSettings({ tone: 'warm' });
   expect(sent('PUT /api/agent/settings')).toEqual([]);
-  close();
-  answer({ body: { queue: [item(5)] } });
-  await settled();
-  expect(state()).toMatchObject({ queue: [], settings: defaultAgentSettings });
+  answer({ body: {} });
 });
 
 test('a script trades places with its neighbour, counted over all that can be sold', async () => {

@@ -1,12 +1,13 @@
-import type { AgentDraft, OndiDeliveryAction } from '../../../shared/agent.ts';
+import type { AgentDraft, OndiDeliveryAction, ReplyQueueItem } from '../../../shared/agent.ts';
 import { isAbsent, isRetryableOndiDeliveryFailure } from '../runner/deliveries.ts';
 import { removeFanFromOndiQueue } from './queue.ts';
 import type { DeskCore, DeskDeps } from './core.ts';
+import { typedOver, withoutReply } from './typed-replies.ts';
 
 /** What an operator does with the agent's drafts. */
 export function draftActions(
   { bridge, clock, deliveries }: DeskDeps,
-  { set, say, run, ask, load, fetchWorkspace }: DeskCore,
+  { get, set, say, run, ask, load, fetchWorkspace }: DeskCore,
 ) {
   const rate = (draft: AgentDraft, rating: 'up' | 'down', editedMessage = '') =>
     run(`feedback:${draft.id}`, 'Feedback could not be saved', async () => {
@@ -70,13 +71,17 @@ export function draftActions(
       }
       throw new Error(
         isAbsent(delivery)
-          ? 'A newer Fansly message arrived. Ondi is preparing a fresh reply instead.'
+          ? say(
+              'The chat has gone on, so nothing was sent. Read it once more before you approve.',
+              'Chatten har gått vidare, så inget skickades. Läs den en gång till innan du godkänner.',
+            )
           : delivery.failed.reason || 'Fansly did not verify delivery',
       );
     }
     set((now) => ({
       ...removeFanFromOndiQueue(now, action.fanId, clock.millis()),
       selectedFanId: now.selectedFanId === action.fanId ? null : now.selectedFanId,
+      typedReplies: withoutReply(now.typedReplies, action.fanId, body),
     }));
     await deliveries.recordOndiDelivery(draft.id, delivery);
     set({ success: say('Sent and verified by Fansly.', 'Skickat och verifierat av Fansly.') });
@@ -88,20 +93,28 @@ export function draftActions(
   return {
     requestDraft: (fanId: number, force = false) =>
       run(`draft:${fanId}`, 'Draft could not be generated', async () => {
+        const replaced = force ? get().typedReplies[fanId]?.text : undefined;
         const { draft } = await ask<{ draft: AgentDraft }>(
           '/api/agent/drafts',
           'POST',
           { fanId, force },
           'Draft could not be generated',
         );
-        set(({ queue }) => ({
+        set(({ queue, typedReplies }) => ({
           queue: queue.map((item) => (item.fanId === fanId ? { ...item, draft } : item)),
+          typedReplies: replaced === undefined ? typedReplies : withoutReply(typedReplies, fanId, replaced),
           success: say('A new reply is ready for review.', 'Nytt svar är klart för din granskning.'),
         }));
       }),
     rate,
-    editDraft: (draftId: number, body: string) =>
-      set(({ draftEdits }) => ({ draftEdits: { ...draftEdits, [draftId]: body } })),
+    /** The chat stays in front while it is written to, whatever comes into the queue. */
+    typeReply: ({ fanId, draft }: Pick<ReplyQueueItem, 'fanId' | 'draft'>, text: string) =>
+      set(({ typedReplies }) => ({
+        typedReplies: { ...typedReplies, [fanId]: typedOver(draft, text) },
+        selectedFanId: fanId,
+      })),
+    dropReply: (fanId: number) =>
+      set(({ typedReplies }) => ({ typedReplies: withoutReply(typedReplies, fanId) })),
     /** Takes a chat that the agent must stay out of off the queue. */
     async dismiss(draft: AgentDraft) {
       if (await rate(draft, 'down')) await load();

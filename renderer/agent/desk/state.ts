@@ -7,6 +7,7 @@ import {
   type StoredVoiceProfile,
   type VoicePreview,
 } from '../../../shared/agent.ts';
+import { afterAnswers, type TypedReplies } from './typed-replies.ts';
 
 type Readiness = Partial<AgentWorkspace['readiness']>;
 
@@ -22,8 +23,8 @@ export interface DeskState {
   /** What the user has changed and not saved yet. New answers of the service leave it alone. */
   settingsEdits: Partial<AgentSettings>;
   voiceEdits: Partial<StoredVoiceProfile>;
-  /** The operator's own wording, by draft. */
-  draftEdits: Readonly<Record<number, string>>;
+  /** The operator's own wording. */
+  typedReplies: TypedReplies;
   runtime: AgentRuntime | null;
   selectedFanId: number | null;
   preview: VoicePreview | null;
@@ -42,7 +43,7 @@ export const emptyDesk: DeskState = {
   voice: { ...defaultVoiceProfile, updatedAt: null },
   settingsEdits: {},
   voiceEdits: {},
-  draftEdits: {},
+  typedReplies: {},
   runtime: null,
   selectedFanId: null,
   preview: null,
@@ -76,29 +77,13 @@ export function withWorkspace(state: DeskState, answer: Partial<AgentWorkspace>)
   return {
     isLoaded: true,
     queue,
-    draftEdits: { ...editsToKeep(state, queue), ...state.draftEdits },
+    typedReplies: afterAnswers(state.typedReplies, queue),
     metrics: { ...emptyDesk.metrics, ...answer.metrics },
     readiness: answer.readiness ?? {},
     settings: { ...defaultAgentSettings, ...answer.settings },
     voice: { ...emptyDesk.voice, ...answer.voiceProfile },
     selectedFanId: isStillThere ? state.selectedFanId : (queue[0]?.fanId ?? null),
   };
-}
-
-/**
- * Another machine's answer to the same message may take the place of the one that is being edited. What the operator has
- * typed stays, but never comes to stand above something for sale.
- */
-function editsToKeep({ queue, draftEdits, busy }: DeskState, next: AgentWorkspace['queue']) {
-  const edits: Record<number, string> = {};
-  for (const { fanId, lastMessageAt, draft } of next) {
-    const before = queue.find((item) => item.fanId === fanId && item.lastMessageAt === lastMessageAt)?.draft;
-    const edit = before ? draftEdits[before.id] : undefined;
-    const areReplies = before?.action === 'reply' && draft?.action === 'reply';
-    // A rewrite is meant to replace it.
-    if (areReplies && edit !== undefined && busy !== `draft:${fanId}`) edits[draft.id] = edit;
-  }
-  return edits;
 }
 
 /** The catalogue's order after one script has moved by a place; undefined when it can't. */

@@ -2,6 +2,9 @@ import type { StoredVoiceProfile, VoicePreview } from '../../../shared/agent.ts'
 import type { DeskCore } from './core.ts';
 import { remainingEdits, settingsOf, voiceOf } from './state.ts';
 
+/** What real replies don't tell. */
+const notLearned = ['avoidedPhrases', 'avoidedEmojis', 'customInstructions', 'autoSendThreshold'] as const;
+
 /** The creator's voice: edited, learned and tried out. */
 export function voiceActions({ get, set, say, run, ask, fetchWorkspace }: DeskCore) {
   return {
@@ -11,15 +14,18 @@ export function voiceActions({ get, set, say, run, ask, fetchWorkspace }: DeskCo
       run('voice-save', 'Voice profile could not be saved', async () => {
         if (!get().isLoaded) return;
         const edits = get().voiceEdits;
+        const examples = settingsOf(get()).pinnedVoiceExamples;
         const { profile } = await ask<{ profile: StoredVoiceProfile }>(
           '/api/agent/voice',
           'PUT',
-          { profile: voiceOf(get()), examples: settingsOf(get()).pinnedVoiceExamples },
+          { profile: voiceOf(get()), examples },
           'Voice profile could not be saved',
         );
         set((now) => ({
           voice: profile,
           voiceEdits: remainingEdits(now.voiceEdits, edits),
+          settings: { ...now.settings, pinnedVoiceExamples: examples },
+          settingsEdits: remainingEdits(now.settingsEdits, { pinnedVoiceExamples: examples }),
           success: say('Voice profile saved for this creator.', 'Röstprofilen är sparad för vald modell.'),
         }));
       }),
@@ -31,14 +37,16 @@ export function voiceActions({ get, set, say, run, ask, fetchWorkspace }: DeskCo
           { limit: 500 },
           'Ondi could not learn this voice',
         );
-        set({
+        set(({ voiceEdits }) => ({
           voice: profile,
-          voiceEdits: {},
+          voiceEdits: Object.fromEntries(
+            notLearned.flatMap((name) => (name in voiceEdits ? [[name, voiceEdits[name]]] : [])),
+          ),
           success: say(
             `Ondi analyzed ${analyzed} real replies.`,
             `Ondi analyserade ${analyzed} riktiga svar.`,
           ),
-        });
+        }));
         await fetchWorkspace();
       }),
     previewVoice: (message: string) => {

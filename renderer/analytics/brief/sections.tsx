@@ -146,8 +146,8 @@ type Say = Texts['say'];
 function backlog(count: number, say: Say): string {
   if (count === 0) {
     return say(
-      'Your inbox is under control. Keep replying quickly to new fans.',
-      'Inkorgen är under kontroll. Fortsätt svara snabbt på nya fans.',
+      'No chat that Dovra has read waits for a reply. Fansly may have newer ones.',
+      'Ingen chatt som Dovra har läst väntar på svar. Fansly kan ha nyare.',
     );
   }
   return say(

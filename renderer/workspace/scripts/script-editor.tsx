@@ -37,7 +37,11 @@ export function ScriptEditorModal({ script, scopeId, creators, onSave, onClose }
   const [form, setForm] = useState(() => (script ? scriptFormOf(script, scopeId) : emptyScriptForm(scopeId)));
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
-  const change = (patch: Partial<ScriptForm>) => setForm((current) => ({ ...current, ...patch }));
+  const change = (patch: Partial<ScriptForm>) => {
+    // What was missing may just have been typed.
+    setError('');
+    setForm((current) => ({ ...current, ...patch }));
+  };
 
   async function save() {
     setError('');

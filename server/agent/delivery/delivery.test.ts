@@ -25,6 +25,14 @@ describe('a draft that a person sends', () => {
     });
     expect(statusOf(first)).toMatchObject({ status: 'rejected' });
 
+    const answered = await draft();
+    await chats.read(fan, ['>by hand', 20]);
+    expect(await prepare(answered)).toMatchObject({
+      status: 409,
+      body: { error: 'This fan has an answer already. Nothing was sent.' },
+    });
+    await chats.read(fan, ['nice', 10]);
+
     const second = await draft();
     expect(second).not.toBe(first);
     service.clock.advance(181 * 60_000);

@@ -4,7 +4,7 @@ import type { AccessScope } from '../../auth/scope.ts';
 import { parseInstant } from '../../base/clock.ts';
 import { ApiError, refuse } from '../../base/errors.ts';
 import { recordOf, toNullableInt } from '../../base/values.ts';
-import { clean } from '../../creator-voice-engine/text.ts';
+import { clean, isOwn } from '../../creator-voice-engine/text.ts';
 import type { AiAgentDraftRow, MessageRow } from '../../store/rows.ts';
 import { requirePilot } from '../access.ts';
 import { isAgeHold } from '../drafts/age-hold.ts';
@@ -31,6 +31,8 @@ export function requireDraft(
   if (!draft || !scope.canAccessCreator(auth, draft.creator_id)) refuse(404, 'Ondi draft not found');
   return draft;
 }
+
+const answered = 'This fan has an answer already. Nothing was sent.';
 
 const isEdit = (draft: AiAgentDraftRow, body: string): boolean => body !== '' && body !== draft.body.trim();
 
@@ -61,6 +63,7 @@ export function createPrepareRoute(deps: ActionDeps & { scope: AccessScope }): R
   function prepare(request: Request): SendOrder {
     const draft = requireDraft(deps, request);
     const agencyId = draft.agency_id;
+    if (draft.status === 'sent') refuse(409, answered);
     if (draft.status !== 'pending') refuse(404, 'Ondi draft not found');
     requirePilot(deps, draft.creator_id, agencyId);
     if (draft.action === 'wait' || draft.action === 'escalate' || isAgeHold(draft)) {
@@ -84,7 +87,12 @@ export function createPrepareRoute(deps: ActionDeps & { scope: AccessScope }): R
     ) {
       rejectDraft(deps, draft, newerMessageCode, newerMessageReason);
       workspaceSync.queueDesktopStateSync(agencyId);
-      refuse(409, 'A newer Fansly message arrived. Ondi is preparing a fresh reply instead.');
+      refuse(
+        409,
+        source && isOwn(source)
+          ? answered
+          : 'A newer Fansly message arrived. Ondi is preparing a fresh reply instead.',
+      );
     }
     const { replyMaxAgeMinutes } = agentSettingsRow(deps, draft.creator_id, agencyId);
     const age = clock.millis() - parseInstant(source.created_at);

@@ -12,8 +12,10 @@ import { normalizeCreatorVoiceProfile } from '../../creator-voice-engine/profile
 import type { Writer } from '../../store/database.ts';
 import type { CreatorMessageExampleRow } from '../../store/rows.ts';
 import { type CreatorScope, requireOneCreator } from '../access.ts';
+import { writeCreatorRow } from '../creator-row.ts';
 import type { AgentCloud } from '../generation/agent-cloud.ts';
 import { creatorName } from '../generation/request.ts';
+import { normalizeOndiVoiceLines } from '../settings/settings.ts';
 import { learnVoice } from './learn-voice.ts';
 import {
   creatorMessageExamples,
@@ -63,7 +65,17 @@ export function createVoiceRoutes(deps: {
     const profile = db.transaction(() => {
       const stored = creatorVoiceProfileRow(db, creatorId, agencyId);
       const version = Math.max(stored.version + 1, toNumber(sent.version) || 1);
-      if (Array.isArray(body.examples)) syncManualVoiceExamples(deps, creatorId, agencyId, body.examples);
+      if (Array.isArray(body.examples)) {
+        syncManualVoiceExamples(deps, creatorId, agencyId, body.examples);
+        // The playbook shows the same list, and its next save would bring back the old one.
+        const pinned = JSON.stringify(normalizeOndiVoiceLines(body.examples));
+        writeCreatorRow(
+          db,
+          'ai_agent_settings',
+          { creatorId, agencyId },
+          { pinned_voice_examples: pinned, updated_at: clock.now() },
+        );
+      }
       return saveCreatorVoiceProfile(deps, creatorId, agencyId, { ...sent, version });
     });
     changed(request, agencyId, 'ondi.voice.updated', { creatorId, version: profile.version });

@@ -41,6 +41,16 @@ test('a voice is learned from a hundred real replies, none of them the agent’s
   );
 });
 
+test('examples typed with the voice outlive the next save of the playbook', async () => {
+  const { owner, creatorId, settings, workspace } = service.chats();
+  await owner.put('/api/agent/voice', { creatorId, profile: {}, examples: ['hey you'] });
+  const stored = (await workspace()).settings;
+  expect(stored.pinnedVoiceExamples).toEqual(['hey you']);
+  await settings({ ...stored, tone: 'soft' });
+  const { examples } = (await owner.get(`/api/agent/voice?creatorId=${creatorId}`)).body;
+  expect(examples).toMatchObject([{ creatorMessage: 'hey you' }]);
+});
+
 test('ratings teach: approved and rewritten drafts become examples, refused ones don’t', async () => {
   const { owner, creatorId, ...chats } = service.chats();
   const { fanId } = await chats.fan(['how are you?', 60]);
