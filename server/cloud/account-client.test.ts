@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { systemClock } from '../base/clock.ts';
 import { fakeClock } from '../testing/fake-clock.ts';
 import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { type CloudAccountClient, createCloudAccountClient } from './account-client.ts';
@@ -67,6 +68,31 @@ test('a cloud that doesn’t answer in time counts as away', async () => {
   while (!cloud.calls.length) await new Promise((resolve) => setTimeout(resolve, 5));
   clock.advance(8000);
   expect(await result).toMatchObject({ ok: false, unavailable: true, status: 503 });
+});
+
+test('a call may take as long as it moves, and ends when nothing does', async () => {
+  const line = await cloud.line({ up: 10_000_000, down: 4_000_000 });
+  const log = { info() {}, warn() {}, error() {} };
+  const baseUrl = line.env.DOVRA_AUTH_API_URL;
+  const slow = createCloudAccountClient({ http: fetch, baseUrl, clock: systemClock, log });
+  const body = new Blob([`"${'x'.repeat(40_000_000)}"`]);
+  const told: number[] = [];
+  // The system alone takes several megabytes before any of them has arrived.
+  const upload = { body, timeoutMs: 2000, onSent: (bytes: number) => void told.push(bytes) };
+  cloud.always('GET /big', { body: 'y'.repeat(16_000_000) });
+  const start = performance.now();
+  const [up, down] = await Promise.all([
+    slow.request('POST', '/echo', upload),
+    slow.request('GET', '/big', { timeoutMs: 2000 }),
+  ]);
+  expect(performance.now() - start).toBeGreaterThan(3500);
+  expect([up.status, down.text.length]).toEqual([401, 16_000_000]);
+  expect(cloud.callsTo('POST /echo')[0]!.headers['content-length']).toBe(String(body.size));
+  expect(told.at(-1)).toBe(body.size);
+
+  const halted = slow.request('POST', '/echo', upload);
+  setTimeout(line.halt, 100);
+  await expect(halted).rejects.toThrow('gave no answer within 2 s');
 });
 
 test('a cloud that can’t be reached says so in words for a user', async () => {

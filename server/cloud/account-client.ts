@@ -3,6 +3,7 @@ import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
 import { isReservedAddress } from '../base/outside-http.ts';
 import { type JsonObject, isRecord, safeJson, toText } from '../base/values.ts';
+import { departing, tellPieces, watchMovement } from './movement.ts';
 
 /** Who somebody is, in the words of the cloud account service. */
 export interface CloudIdentity {
@@ -50,6 +51,11 @@ export interface CloudRequest {
   json?: unknown;
   /** A body that is JSON already. */
   body?: Blob;
+  /** How much of `body` has left. */
+  onSent?: (bytes: number) => void;
+  /** Gives the call up. */
+  signal?: AbortSignal;
+  /** For how long nothing may move. A call that moves may take as long as it needs. */
   timeoutMs: number;
 }
 
@@ -67,36 +73,44 @@ export function createCloudAccountClient(deps: {
 }) {
   const { http, baseUrl, clock, log } = deps;
 
-  /** Sends one request and hands the open answer to `read`; the time-out covers both. Throws on a network failure. */
+  /** Sends one request and hands the open answer to `read`; the time-out counts in both. Throws on a network failure. */
   async function exchange<T>(
     method: string,
     path: string,
-    { token, json, body, timeoutMs }: CloudRequest,
+    { token, json, body, onSent, signal, timeoutMs }: CloudRequest,
     read: (answer: Response) => Promise<T>,
   ): Promise<T> {
     const hasBody = json !== undefined || body !== undefined;
     const abort = new AbortController();
-    const timer = clock.after(timeoutMs, () =>
+    const movement = watchMovement(clock, timeoutMs, () =>
       abort.abort(new Error(`Dovra Cloud gave no answer within ${timeoutMs / 1000} s`)),
     );
     try {
-      return await read(
-        await http(`${baseUrl}${path}`, {
-          method,
-          headers: {
-            ...(hasBody ? { 'content-type': 'application/json' } : {}),
-            ...(token ? { cookie: `crm_session=${encodeURIComponent(token)}` } : {}),
-          },
-          body: body ?? (json === undefined ? undefined : JSON.stringify(json)),
-          signal: abort.signal,
-        }),
-      );
+      const call: RequestInit & { duplex: 'half' } = {
+        method,
+        headers: {
+          ...(hasBody ? { 'content-type': 'application/json' } : {}),
+          // Without its length a stream would be sent in a form that not every server takes.
+          ...(body ? { 'content-length': String(body.size) } : {}),
+          ...(token ? { cookie: `crm_session=${encodeURIComponent(token)}` } : {}),
+        },
+        body: body
+          ? departing(body, clock, movement, onSent)
+          : json === undefined
+            ? undefined
+            : JSON.stringify(json),
+        duplex: 'half',
+        signal: signal ? AbortSignal.any([signal, abort.signal]) : abort.signal,
+      };
+      const answer = await http(`${baseUrl}${path}`, call);
+      movement.moved();
+      return await read(new Response(answer.body && tellPieces(answer.body, movement.moved), answer));
     } catch (error) {
       // The runtime's own words for a failed connection tell a user nothing.
       if (!(error instanceof TypeError)) throw error;
       throw new Error('Dovra Cloud could not be reached. Please try again.', { cause: error });
     } finally {
-      timer.cancel();
+      movement.end();
     }
   }
 
