@@ -208,7 +208,8 @@ export const vaultItems = table(
       idx_vault_items_creator_media: '(creator_id, fansly_media_id, album_id)',
       idx_vault_items_creator_account_media: '(creator_id, account_media_id)',
       idx_vault_items_creator_content: '(creator_id, media_id)',
-      idx_vault_items_creator_created: '(creator_id, created_at DESC, id DESC)',
+      idx_vault_items_creator_newest:
+        '(creator_id, CAST(fansly_media_id AS INTEGER) DESC, created_at DESC, id DESC)',
     },
   },
 );

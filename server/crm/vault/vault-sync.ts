@@ -5,12 +5,11 @@ import type { Writer } from '../../store/database.ts';
 /**
  * Stores what was read in the creator's Fansly vault. One medium in two albums is two rows. What the reading leaves
  * open (a preview, an identity, a duration) stays as known, and media that it lacks are kept: scripts and sales
- * point to them.
+ * point to them. Fansly lists the newest media first, so they are stored last.
  */
 export function storeVaultItems(db: Writer, creatorId: number, items: JsonObject[]): void {
   db.transaction(() => {
-    for (const input of items) {
-      const item = readItem(input);
+    for (const item of items.map(readItem).reverse()) {
       if (!item.fanslyMediaId) continue;
       const { changes } = db.run(
         `UPDATE vault_items SET title = @title, category = @category, custom_filename = @customFilename,

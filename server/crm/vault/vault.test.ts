@@ -79,6 +79,23 @@ test('the list pages through the scope and counts the albums of all of it', asyn
   });
 });
 
+test('the latest upload comes first, in whatever order the service has heard of the media', async () => {
+  const agency = service.owner('Order');
+  const creatorId = service.creator(agency.agencyId);
+  const upload = (number: number) => ({ fansly_media_id: `${number}00000000000000001`, album_id: '9001' });
+  const sync = async (...numbers: number[]) =>
+    (await agency.post('/api/vault/sync', { creatorId, items: numbers.map(upload) })).body.items;
+  await sync(5, 4);
+  // The rest of a big vault, and what was uploaded since.
+  await sync(3, 2);
+  const stored = await sync(10, 9);
+  const { items } = (await agency.get('/api/vault?limit=4')).body;
+  const numbers = (rows: { fansly_media_id: string }[]) =>
+    rows.map(({ fansly_media_id }) => Number(fansly_media_id.slice(0, -17)));
+  expect(numbers(stored)).toEqual([10, 9, 5, 4, 3, 2]);
+  expect(numbers(items)).toEqual([10, 9, 5, 4]);
+});
+
 test('an item added by hand belongs to the named creator, and only owners may name a new one', async () => {
   const creatorId = service.creator(owner.agencyId);
   const manager = service.member(owner.agencyId, 'manager', [creatorId]);

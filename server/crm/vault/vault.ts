@@ -11,6 +11,12 @@ import { requireNamedCreator } from '../creators/creators-access.ts';
 import { normalizeVaultAlbums } from './vault-albums.ts';
 import { addVaultItem, storeVaultItems } from './vault-sync.ts';
 
+/**
+ * The latest upload first. Fansly numbers media as they come, while the service may learn of them in any order and all
+ * at once.
+ */
+const newestFirst = 'CAST(fansly_media_id AS INTEGER) DESC, created_at DESC, id DESC';
+
 /** The service's copy of the creators' Fansly vaults. */
 export function createVaultRoutes(deps: {
   db: Writer;
@@ -30,8 +36,8 @@ export function createVaultRoutes(deps: {
     const rows = db.all<VaultItemRow>(
       `SELECT * FROM vault_items WHERE id IN (
          SELECT id FROM vault_items WHERE ${creatorWhere(visible)}
-         ORDER BY created_at DESC, id DESC LIMIT @limit OFFSET @offset)
-       ORDER BY created_at DESC, id DESC`,
+         ORDER BY ${newestFirst} LIMIT @limit OFFSET @offset)
+       ORDER BY ${newestFirst}`,
       { ...params, limit: limit + 1, offset },
     );
     const albums = db.all<JsonObject & { count: number }>(
@@ -56,7 +62,7 @@ export function createVaultRoutes(deps: {
     const { body, agencyId, creatorId } = readTarget(request);
     storeVaultItems(db, creatorId, records(body.items));
     const items = db.all<VaultItemRow>(
-      'SELECT * FROM vault_items WHERE creator_id = ? ORDER BY created_at DESC, id DESC',
+      `SELECT * FROM vault_items WHERE creator_id = ? ORDER BY ${newestFirst}`,
       [creatorId],
     );
     freshState.emitState({ agencyId, creatorId });
