@@ -57,7 +57,7 @@ test.each([
 
 test.each([
   ['until it has all', [1, 2, 3], 3, null],
-  ['as long as there is more', [1, 1, 1], 1, 'vault_sync_timeout'],
+  ['also while others come first', [1, 1, 3], 3, null],
   ['and what was read stays when the page falls silent', [2], 2, 'vault_sync_timeout'],
 ])('a page that reads on is asked again %s', async (_case, counts, items, error) => {
   const { open, clock } = createTestApp();
@@ -68,6 +68,16 @@ test.each([
   const answer = window.page.asks('fansly:sync-vault', { partition });
   await clock.pass(60_000);
   expect(await answer).toMatchObject({ ok: true, items: snapshot(items).items, error });
+});
+
+test('a page that gets no further isn’t waited for without end', async () => {
+  const { open, clock } = createTestApp();
+  const window = await open();
+  const page = window.embeds('https://fansly.com/home', partition)!;
+  doesJob(page, 'vault-sync', () => ({ ...snapshot(1), isReading: true }));
+  const answer = window.page.asks('fansly:sync-vault', { partition });
+  await clock.pass(60_000);
+  expect(await answer).toMatchObject({ ok: true, items: snapshot(1).items, error: 'vault_sync_timeout' });
 });
 
 test('only a Fansly session has a vault', async () => {

@@ -7,6 +7,7 @@ import type { Clock } from '../shared/clock.ts';
 import type { PageOperationResult } from '../shared/desktop-bridge.ts';
 import { isFanslyPartition } from '../shared/fansly/partitions.ts';
 import type { FanslySite, IsFanslyUrl } from '../shared/fansly/site.ts';
+import type { StoredVault } from '../shared/fansly/vault.ts';
 import type { HiddenViews } from './browser-view-lifecycle.ts';
 import type { PageExchange } from './fansly/exchange.ts';
 import { pageWork } from './fansly/page-work.ts';
@@ -17,6 +18,8 @@ import { text } from './window/fields.ts';
 const LOAD_TIMEOUT_MS = 12_000;
 const HOME_PAUSE_MS = 500;
 const WARMUP_MS = 700;
+/** Each is half a minute in which others came first. */
+const MOST_STALLS = 10;
 const { timeoutMs, lost } = pageWork['vault-sync'];
 
 const list = z.array(z.record(z.string(), z.unknown())).catch([]);
@@ -39,11 +42,15 @@ interface VaultOptions {
   log: (message: string) => void;
 }
 
+interface VaultRequest {
+  partition: string;
+  livePage: Page | null;
+  /** Only a page that stays can read the rest later on, so a hidden one isn't told. */
+  stored: StoredVault | undefined;
+}
+
 interface VaultSync {
-  syncVaultForPartition: (request: {
-    partition: string;
-    livePage: Page | null;
-  }) => Promise<PageOperationResult>;
+  syncVaultForPartition: (request: VaultRequest) => Promise<PageOperationResult>;
 }
 
 const noVault = (reason: string): PageOperationResult => ({ ok: false, reason, albums: [], items: [] });
@@ -51,15 +58,9 @@ const noVault = (reason: string): PageOperationResult => ({ ok: false, reason, a
 function createVaultSync({ exchange, views, site, clock, log }: VaultOptions): VaultSync {
   const sleep = (delayMs: number) => new Promise<void>((resolve) => void clock.after(delayMs, resolve));
 
-  async function syncVaultForPartition({
-    partition,
-    livePage,
-  }: {
-    partition: string;
-    livePage: Page | null;
-  }) {
+  async function syncVaultForPartition({ partition, livePage, stored }: VaultRequest) {
     if (livePage?.alive) {
-      const answer = await syncFromPage(livePage);
+      const answer = await syncFromPage(livePage, { stored });
       if (answer.ok) return answer;
       log(
         `[vault-sync] live session did not yield media; retrying in an isolated hidden view for ${partition}`,
@@ -76,10 +77,13 @@ function createVaultSync({ exchange, views, site, clock, log }: VaultOptions): V
     }
   }
 
-  async function syncFromPage(page: Page, { allowNavigation = false } = {}): Promise<PageOperationResult> {
+  async function syncFromPage(
+    page: Page,
+    { allowNavigation = false, stored }: { allowNavigation?: boolean; stored?: StoredVault | undefined },
+  ): Promise<PageOperationResult> {
     if (!page.alive) return noVault('missing_webcontents');
     const { url } = page;
-    const first = await runVaultSync(page);
+    const first = await runVaultSync(page, stored);
     if (first.items.length && first.items.length >= expectedItemCount(first.albums)) {
       log(`[vault-sync] fast albums=${first.albums.length} items=${first.items.length}`);
       return { ok: true, reason: null, ...first };
@@ -97,21 +101,29 @@ function createVaultSync({ exchange, views, site, clock, log }: VaultOptions): V
     return { ok, reason: ok ? null : 'empty_vault', ...best };
   }
 
-  /** A big vault takes minutes. The page answers with what it has, and is asked again for as long as that grows. */
-  async function runVaultSync(page: Page): Promise<VaultSnapshot> {
-    let { isReading, ...known } = await ask(page);
-    while (isReading) {
-      const { isReading: goesOn, ...next } = await ask(page);
+  /**
+   * A big vault takes minutes, and longer while people send. The page answers with what it has, and is asked again for as
+   * long as it reads.
+   */
+  async function runVaultSync(page: Page, stored?: StoredVault): Promise<VaultSnapshot> {
+    let { isReading, ...known } = await ask(page, stored);
+    for (let stalls = 0; isReading;) {
+      const { isReading: goesOn, ...next } = await ask(page, stored);
       const grows = next.items.length > known.items.length;
-      if (!grows && (goesOn || next.error)) return { ...known, error: next.error ?? lost };
+      stalls = grows ? 0 : stalls + 1;
+      if (!grows && (next.error || stalls > MOST_STALLS)) return { ...known, error: next.error ?? lost };
       known = next;
       isReading = goesOn;
     }
     return known;
   }
 
-  async function ask(page: Page) {
-    const answer = await exchange.ask(page, { job: 'vault-sync', fields: {} }, timeoutMs);
+  async function ask(page: Page, stored?: StoredVault) {
+    const answer = await exchange.ask(
+      page,
+      { job: 'vault-sync', fields: { ...(stored && { stored }) } },
+      timeoutMs,
+    );
     const result = 'lost' in answer ? { error: lost } : answer.result;
     const told = snapshotShape.safeParse(result ?? {}).data;
     return {
@@ -163,7 +175,13 @@ function expectedItemCount(albums: readonly Record<string, unknown>[]): number {
   return all ? countOf(all) : Math.max(0, ...albums.map(countOf));
 }
 
-const requestShape = z.object({ partition: text });
+const requestShape = z.object({
+  partition: text,
+  stored: z
+    .object({ newestIds: z.array(z.string()), count: z.number() })
+    .optional()
+    .catch(undefined),
+});
 
 export function answerVaultRequests(
   channels: WindowChannels,
@@ -172,14 +190,14 @@ export function answerVaultRequests(
   const { platform, isFanslyUrl } = options;
   const { syncVaultForPartition } = createVaultSync(options);
 
-  channels.answer('fansly:sync-vault', requestShape, ({ partition }) => {
+  channels.answer('fansly:sync-vault', requestShape, ({ partition, stored }) => {
     if (!isFanslyPartition(partition)) throw new Error('Invalid Fansly partition');
     const livePage = platform
       .pages()
       .find(
         (page) => page.kind === 'embedded' && page.partition?.name === partition && isFanslyUrl(page.url),
       );
-    return syncVaultForPartition({ partition, livePage: livePage ?? null });
+    return syncVaultForPartition({ partition, livePage: livePage ?? null, stored });
   });
 }
 

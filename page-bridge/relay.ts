@@ -1,5 +1,6 @@
 /** What the shell can have done in this page. Each request carries an id, and is answered once, with that id. */
 import { pageJobs, type PageJob, type PageJobAnswer } from '../shared/fansly/page-channels.ts';
+import type { StoredVault } from '../shared/fansly/vault.ts';
 import type { PageContext } from './context.ts';
 import type { SendToHost } from './host-messages.ts';
 
@@ -8,7 +9,7 @@ export type JobFields = Readonly<Record<string, unknown>>;
 
 /** The work behind the channels. What fails throws; the failure's message becomes the reason. */
 export interface BridgeJobs {
-  syncVaultLibraryNow(): Promise<unknown>;
+  syncVaultLibraryNow(stored?: StoredVault): Promise<unknown>;
   loadFanslyFanEarnings(fields: JobFields): Promise<unknown>;
   scanFanslyRevenueLab(options: {
     force: boolean;
@@ -31,7 +32,7 @@ interface RelayRow {
 
 const relayTable = (jobs: BridgeJobs): Record<PageJob, RelayRow> => ({
   'vault-sync': {
-    run: () => jobs.syncVaultLibraryNow(),
+    run: ({ stored }) => jobs.syncVaultLibraryNow(stored as StoredVault | undefined),
     failure: (error) => ({ albums: [], items: [], syncedAt: null, error }),
   },
   'stage-composer': {

@@ -12,7 +12,7 @@ import { createRequestQueue } from './request-queue.ts';
 import { readEnvelope } from './envelope.ts';
 
 export interface FanslyRequestOptions extends Omit<RequestInit, 'priority' | 'window'> {
-  /** `interactive` goes ahead of everything; without one a request is background work. */
+  /** `interactive` goes ahead of everything, `idle` after it. Without one a request is background work. */
   dovraPriority?: RequestPriority;
   /** From the start of the request until its headers are here: 1 to 60 s, 20 s without a value. */
   dovraTimeoutMs?: number;
@@ -20,7 +20,7 @@ export interface FanslyRequestOptions extends Omit<RequestInit, 'priority' | 'wi
   dovraOnLeaving?: () => void;
 }
 
-export type RequestPriority = 'interactive' | number;
+export type RequestPriority = 'interactive' | 'idle' | number;
 
 /** What those who read Fansly's API on behalf of others hand through. */
 export interface RequestOptions {

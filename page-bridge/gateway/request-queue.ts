@@ -3,7 +3,7 @@ import type { FanslyRequestOptions, RequestPriority } from './gateway.ts';
 import type { RateLimit } from './rate-limit.ts';
 
 const DOVRA_FANSLY_REQUEST_GAP_MS = 1_500;
-const INTERACTIVE = 100;
+const NAMED = { interactive: 100, idle: -1 };
 const BODY_DEADLINE_MS = 60_000;
 
 interface Entry {
@@ -77,6 +77,6 @@ function takeMostUrgent(entries: Entry[]): Entry {
 }
 
 const priorityOf = (priority: RequestPriority = 0) =>
-  priority === 'interactive' ? INTERACTIVE : Math.max(0, priority || 0);
+  typeof priority === 'string' ? NAMED[priority] : Math.max(0, priority || 0);
 
 const deadlineOf = (timeoutMs?: number) => Math.min(60_000, Math.max(1_000, timeoutMs || 20_000));

@@ -1,13 +1,7 @@
 /** Takes from any answer of Fansly's what it tells about the vault. */
 import { firstText, recordOf, recordsOf, type FanslyRecord } from '../../shared/fansly/records.ts';
 import type { VaultAlbum, VaultItem } from '../../shared/fansly/vault.ts';
-import {
-  albumIdOf,
-  mergeVaults,
-  normalizeVaultMedia,
-  pickVaultMediaUrl,
-  vaultAlbumTypeName,
-} from './items.ts';
+import { albumIdOf, normalizeVaultMedia, pickVaultMediaUrl, vaultAlbumTypeName } from './items.ts';
 import type { VaultStore } from './store.ts';
 
 const CONCERNS_VAULT = /vault|account\/media|mediaoffer|album|mediavault|timelinenew|aggregationdata/i;
@@ -15,14 +9,13 @@ const LISTS_ALBUMS = /\/vault\/albums(new)?$/;
 
 export type IngestVaultApi = (address: URL, answer: unknown) => void;
 
-export function createVaultFeed({ readVaultSnapshot, writeVaultSnapshot }: VaultStore): IngestVaultApi {
+export function createVaultFeed({ albums, add }: Pick<VaultStore, 'albums' | 'add'>): IngestVaultApi {
   return (address, answer) => {
     const { response } = recordOf(answer);
     if (!CONCERNS_VAULT.test(address.href) || typeof response !== 'object' || response === null) return;
-    const known = readVaultSnapshot();
-    const albums = albumsIn(address, response);
-    const byId = new Map([...known.albums, ...albums].map((album) => [album.id, album]));
-    writeVaultSnapshot(mergeVaults(known, { albums, items: itemsIn(address, response, byId) }));
+    const told = albumsIn(address, response);
+    const byId = new Map([...albums.values(), ...told].map((album) => [album.id, album]));
+    add({ albums: told, items: itemsIn(address, response, byId) });
   };
 }
 

@@ -2,7 +2,7 @@
 import { firstText, recordOf, recordsOf, type FanslyRecord } from '../../shared/fansly/records.ts';
 import type { VaultAlbum, VaultItem, VaultSnapshot } from '../../shared/fansly/vault.ts';
 
-type Vault = Pick<VaultSnapshot, 'albums' | 'items'>;
+export type Vault = Pick<VaultSnapshot, 'albums' | 'items'>;
 
 const ALBUM_TYPE_NAMES: Record<string, string> = { 38000: 'All', 1000: 'Posts', 5000: 'Messages' };
 
@@ -13,7 +13,8 @@ export const vaultAlbumTypeName = (album: FanslyRecord): string =>
   (ALBUM_TYPE_NAMES[String(album.type)] ?? `Album ${albumIdOf(album).slice(-4) || '?'}`);
 
 /** The same medium in two albums is two items. */
-const vaultItemKey = (mediaId: string, albumId: string): string => `${albumId || 'unknown'}:${mediaId}`;
+export const vaultItemKey = ({ fansly_media_id, album_id }: VaultItem): string =>
+  `${album_id || 'unknown'}:${fansly_media_id}`;
 
 /** Where a preview of the record's medium lies. */
 export function pickVaultMediaUrl(record: FanslyRecord): string {
@@ -83,18 +84,13 @@ function durationSeconds(entry: FanslyRecord, media: FanslyRecord): number {
 
 const FIRST_ALBUMS = ['All', 'Posts', 'Messages'];
 
-/** What was known, with what is told now laid over it. */
-export function mergeVaults(known: Vault, told: Vault): Vault {
-  const albums = new Map([...known.albums, ...told.albums].map((album) => [album.id, album]));
-  const items = new Map(
-    [...known.items, ...told.items].map((item) => [vaultItemKey(item.fansly_media_id, item.album_id), item]),
-  );
-  return finalizeVaultSnapshot(albums.values(), items.values());
-}
+/** Fansly numbers media as they come. */
+const newerFirst = ({ fansly_media_id: one }: VaultItem, { fansly_media_id: other }: VaultItem) =>
+  other.length - one.length || (one < other ? 1 : one > other ? -1 : 0);
 
-/** One album for each name, Fansly's own first, each with the number of its items. */
-function finalizeVaultSnapshot(albums: Iterable<VaultAlbum>, items: Iterable<VaultItem>): Vault {
-  const listed = [...items];
+/** The newest media first; one album for each name, Fansly's own first, each with the number of its items. */
+export function finalizeVaultSnapshot(albums: Iterable<VaultAlbum>, items: Iterable<VaultItem>): Vault {
+  const listed = [...items].sort(newerFirst);
   const counts = new Map<string, number>();
   for (const { album_id } of listed) counts.set(album_id, (counts.get(album_id) ?? 0) + 1);
   const byName = new Map<string, VaultAlbum>();
@@ -103,7 +99,7 @@ function finalizeVaultSnapshot(albums: Iterable<VaultAlbum>, items: Iterable<Vau
   return {
     albums: [...byName.values()]
       .sort((a, b) => rank(a) - rank(b) || a.name.localeCompare(b.name))
-      .map((album) => ({ ...album, count: counts.get(album.id) || album.count })),
+      .map((album) => ({ ...album, count: Math.max(counts.get(album.id) ?? 0, album.count) })),
     items: listed,
   };
 }

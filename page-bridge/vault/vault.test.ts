@@ -1,5 +1,6 @@
-import { expect, it, test } from 'vitest';
+import { expect, it, test, vi } from 'vitest';
 import { fanslyApi } from '../testing/fansly-api.ts';
+import { memoryStorage } from '../testing/memory-storage.ts';
 import { normalizeVaultMedia } from './items.ts';
 import { createVault } from './vault.ts';
 
@@ -9,7 +10,7 @@ function openVault(media = 250) {
   return { ...fansly, vault: createVault(fansly.openPage()) };
 }
 
-it('reads 250 media in few requests, and answers a second call from what it has', async () => {
+it('reads 250 media in few requests, and then only what is new', async () => {
   const { vault, finish, log, ada } = openVault();
   const [answer, joined] = await finish(
     Promise.all([vault.syncVaultLibraryNow(), vault.syncVaultLibraryNow()]),
@@ -32,11 +33,54 @@ it('reads 250 media in few requests, and answers a second call from what it has'
   expect(log.all.length).toBeLessThanOrEqual(8);
 
   log.clear();
-  expect(await finish(vault.syncVaultLibraryNow())).toMatchObject({
-    source: 'fansly_page',
-    items: answer.items,
-  });
-  expect(log.all).toEqual([]);
+  const { id } = ada.addMedium();
+  const later = await finish(vault.syncVaultLibraryNow());
+  expect(later.items.map(({ fansly_media_id }) => fansly_media_id)).toEqual([
+    id,
+    ...answer.items.map(({ fansly_media_id }) => fansly_media_id),
+  ]);
+  expect(log.all).toHaveLength(2);
+});
+
+it('reads only what the service doesn’t know, and all of it when that has gaps', async () => {
+  const { vault, finish, log, ada, clock, openPage } = openVault(500);
+  const newestIds = ada.media.map(({ id }) => id).slice(-200);
+  for (let count = 0; count < 60; count++) ada.addMedium();
+  const answer = await finish(vault.syncVaultLibraryNow({ newestIds, count: 500 }));
+  expect([answer.items.length, answer.error]).toEqual([100, undefined]);
+  expect(answer.albums[0]).toMatchObject({ name: 'All', count: 560 });
+  // The rest follows when nobody waits: previews have new addresses by then.
+  expect(log.all).toHaveLength(3);
+  await clock.pass(60_000);
+  expect(vault.readVaultSnapshot().items).toHaveLength(560);
+
+  const other = createVault({ ...openPage(), storage: { local: memoryStorage(), session: memoryStorage() } });
+  const whole = await finish(other.syncVaultLibraryNow({ newestIds, count: 300 }));
+  expect(whole.items).toHaveLength(560);
+});
+
+it('lets everything that a person waits for go first, and stores a vault once', async () => {
+  const { ada, openPage, finish, log, clock } = openVault(1_000);
+  const page = openPage();
+  const stored = vi.spyOn(page.storage.session, 'setItem');
+  const reading = createVault(page).syncVaultLibraryNow();
+  while (log.to('/media/vaultnew').length < 4) await clock.pass(100);
+  const before = log.all.length;
+  const address = (path: string) => `${page.site.apiOrigin}/api/v1${path}`;
+  await finish(
+    Promise.all([
+      page.gateway.fetchFanslyResponse(address('/notifications')),
+      page.gateway.fetchFanslyResponse(address('/messaging/groups'), undefined, 8_000, { priority: 50 }),
+      page.gateway.fetchFanslyResponse(address('/account/wallets/earnings/stats')),
+    ]),
+  );
+  expect(log.all.slice(before).map(({ path }) => path.split('/').at(-1))).toEqual([
+    'groups',
+    'notifications',
+    'stats',
+  ]);
+  expect((await finish(reading)).items).toHaveLength(ada.media.length);
+  expect(stored).toHaveBeenCalledTimes(1);
 });
 
 it('reads a vault of 2,500 whole and once, and reports how far it is in good time', async () => {
@@ -56,9 +100,9 @@ it('reads a vault of 2,500 whole and once, and reports how far it is in good tim
 });
 
 it('says when Fansly breaks off, and keeps what was known of the rest', async () => {
-  const { vault, finish, clock, faults } = openVault(120);
+  const { vault, finish, faults, ada } = openVault(120);
   const { items } = await finish(vault.syncVaultLibraryNow());
-  await clock.pass(6 * 60_000);
+  for (let count = 0; count < 70; count++) ada.addMedium();
   const isLater = {
     when: ({ query }: { query: Record<string, string> }) => query.before !== '0',
     status: 500,
@@ -66,7 +110,9 @@ it('says when Fansly breaks off, and keeps what was known of the rest', async ()
   for (const path of ['/media/vaultnew', '/media/vault']) faults.answer(path, isLater);
   const cut = await finish(vault.syncVaultLibraryNow());
   expect(cut).toMatchObject({ error: 'vault_incomplete', source: 'fansly_all' });
-  expect(cut.items).toHaveLength(items.length);
+  expect(cut.items).toHaveLength(items.length + 50);
+  faults.clear();
+  expect((await finish(vault.syncVaultLibraryNow())).items).toHaveLength(items.length + 70);
 });
 
 it('takes no vault for whole whose reading a reload has cut off', async () => {

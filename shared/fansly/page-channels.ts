@@ -9,6 +9,7 @@ import type {
   OndiSyncRequest,
 } from '../desktop-bridge.ts';
 import type { PagePurchaseSignal, PurchaseSignal } from './purchase-text.ts';
+import type { StoredVault } from './vault.ts';
 
 /**
  * The jobs that the shell has done in a page. It sends the job's fields and a `__requestId` on `request`; the page
@@ -31,7 +32,7 @@ export type PageJob = keyof typeof pageJobs;
 
 /** What each job is told. */
 export interface PageJobFields {
-  'vault-sync': Record<string, never>;
+  'vault-sync': { stored?: StoredVault };
   'fan-earnings': Omit<FanEarningsRequest, 'creatorId' | 'partition'>;
   'revenue-lab-scan': Omit<HistoryScanRequest, 'creatorId'>;
   'ondi-sync': Omit<OndiSyncRequest, 'creatorId'>;

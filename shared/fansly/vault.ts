@@ -38,3 +38,11 @@ export interface VaultReading extends VaultSnapshot {
   /** Why this isn't the whole vault. */
   error?: string;
 }
+
+/** What is stored of a vault, for a page that needn't read it all again. */
+export interface StoredVault {
+  /** `fansly_media_id` of the newest media. */
+  newestIds: readonly string[];
+  /** How many media are stored of the album of all media. */
+  count: number;
+}

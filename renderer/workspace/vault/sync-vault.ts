@@ -1,4 +1,4 @@
-import type { VaultAlbum, VaultItem } from '../../../shared/fansly/vault.ts';
+import type { StoredVault, VaultAlbum, VaultItem } from '../../../shared/fansly/vault.ts';
 import type { AppWindow } from '../../shell/app-window.ts';
 import { act } from '../../shell/data/service.ts';
 import { partitionOf } from '../pages/front.ts';
@@ -12,12 +12,16 @@ export type VaultSync =
 const maxBytes = 900_000;
 
 /** Reads the vault in the creator's Fansly session and has the service keep it. */
-export async function syncCreatorVault(app: AppWindow, creatorId: number | null): Promise<VaultSync> {
+export async function syncCreatorVault(
+  app: AppWindow,
+  creatorId: number | null,
+  stored?: StoredVault,
+): Promise<VaultSync> {
   const { environment, service } = app;
   const { syncFanslyVault } = environment.bridge;
   if (!creatorId || !syncFanslyVault) return { ok: false, reason: 'desktop_only', error: null };
 
-  const read = await syncFanslyVault({ creatorId, partition: partitionOf(app, creatorId) });
+  const read = await syncFanslyVault({ creatorId, partition: partitionOf(app, creatorId), stored });
   const albums = listOf<VaultAlbum>(read.albums);
   const items = listOf<VaultItem>(read.items);
   if (!albums.length && !items.length) {

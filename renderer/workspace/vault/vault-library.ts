@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { VaultAlbum } from '../../../shared/fansly/vault.ts';
+import type { StoredVault, VaultAlbum } from '../../../shared/fansly/vault.ts';
 import type { AppWindow } from '../../shell/app-window.ts';
 import type { TextKey } from '../../shell/texts/dictionary/index.ts';
 import { syncCreatorVault, type VaultSync } from './sync-vault.ts';
@@ -104,7 +104,7 @@ export function createVaultLibrary(app: AppWindow, creatorId: number): VaultLibr
       const { items, albums, albumId } = state.getState();
       const shownCount = mediaOfAlbum(items, albums, albumId).length;
       state.setState({ syncing: true, loading: false, status: { key: 'scriptVaultLoading' } });
-      const result = await syncCreatorVault(app, creatorId).catch(() => null);
+      const result = await syncCreatorVault(app, creatorId, storedVault(items, albums)).catch(() => null);
       if (mine !== generation) return;
       if (result?.ok && (result.items.length || result.albums.length)) {
         const synced = dedupeVaultAlbums(result.albums);
@@ -122,6 +122,12 @@ export function createVaultLibrary(app: AppWindow, creatorId: number): VaultLibr
     close: () => void generation++,
   };
 }
+
+/** So that Fansly is only asked for what was uploaded since. */
+const storedVault = (items: readonly VaultRow[], albums: readonly VaultAlbum[]): StoredVault => ({
+  newestIds: items.slice(0, 200).flatMap(({ fansly_media_id }) => fansly_media_id ?? []),
+  count: albums.find(({ name }) => name === 'All')?.count ?? 0,
+});
 
 function syncStatus(result: VaultSync | null, shownCount: number): VaultState['status'] {
   if (result?.ok && result.items.length)

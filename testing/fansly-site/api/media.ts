@@ -79,11 +79,11 @@ const vault: ApiRoute = ({ creator, query }) => {
   const album = creator.albums.find(({ id, type }) => id === query.albumId || String(type) === query.type);
   if (!album) throw new ApiError(404, 5, 'Album not found');
   const search = (query.search ?? '').toLowerCase();
+  const ids = new Set(album.accountMediaIds);
   const inAlbum = creator.media.filter(
-    ({ id, customFilename }) =>
-      album.accountMediaIds.includes(id) && customFilename.toLowerCase().includes(search),
+    ({ id, customFilename }) => ids.has(id) && customFilename.toLowerCase().includes(search),
   );
-  const page = before(newestFirst(inAlbum), query.before || '0').slice(0, vaultPageSize);
+  const page = newestFirst(before(inAlbum, query.before || '0')).slice(0, vaultPageSize);
   return {
     albumMedia: page.map(({ id, mediaId, customFilename, media }) => ({
       id,
