@@ -15,7 +15,7 @@ import { answerFanEarnings } from './fansly/fan-earnings.ts';
 import { createFindFanslyPage, type FindFanslyPage } from './fansly/find-page.ts';
 import { answerNativeClicks } from './fansly/native-click.ts';
 import { tellPagesOfOwnMessages } from './fansly/own-messages.ts';
-import { tellPagesOfFanslyTime } from './fansly/site-clock.ts';
+import { tellFanslyTime } from './fansly/site-clock.ts';
 import { createPageChannels, type PageChannels } from './fansly/page-channels.ts';
 import { createPageWork } from './fansly/page-work.ts';
 import type { HiddenViews } from './browser-view-lifecycle.ts';
@@ -87,7 +87,7 @@ export function answerPageOperations(options: OperationOptions): PageOperations 
     clock,
   });
   tellPagesOfOwnMessages(platform, options.site);
-  tellPagesOfFanslyTime(platform, options.site);
+  tellFanslyTime(options);
   answerStaging(channels, { ...options, findFanslyPage, doPageWork });
   answerVaultRequests(channels, { ...options, exchange, log: (message) => log('vault', message) });
   answerAgentRequests(channels, {

@@ -3,6 +3,8 @@ import type { PageContext } from '../context.ts';
 
 export interface FanslyClock {
   now(): number;
+  /** An instant of Fansly's time on this machine's clock, which knows how long something takes. */
+  local(instant: number): number;
   /** The earliest time that Fansly may write on what leaves now. */
   earliest(): number;
 }
@@ -14,5 +16,6 @@ export function createFanslyClock({ clock, shell }: Pick<PageContext, 'clock' | 
   let aheadMs: number | undefined;
   shell.on('dovra-fansly-clock', (told) => (aheadMs = told as number));
   const now = () => clock.millis() + (aheadMs ?? 0);
-  return { now, earliest: () => now() - DIFFER_MS[aheadMs === undefined ? 'unknown' : 'known'] };
+  const local = (instant: number) => instant - (aheadMs ?? 0);
+  return { now, local, earliest: () => now() - DIFFER_MS[aheadMs === undefined ? 'unknown' : 'known'] };
 }

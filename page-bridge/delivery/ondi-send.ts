@@ -35,13 +35,13 @@ export interface OndiSendResult {
   action: 'offer' | 'reply';
   delivery: DeliveryCheck | null;
   alreadyDelivered?: boolean;
-  /** When a message that was there already had been sent. */
+  /** By Fansly's time. */
   sentAt?: string;
 }
 
 interface OndiSendNeeds extends Pick<PageContext, 'clock'> {
   lock: SendLock;
-  fanslyClock: Pick<FanslyClock, 'now'>;
+  fanslyClock: Pick<FanslyClock, 'now' | 'local'>;
   requests: FanslyRequests;
   checks: DeliveryChecks;
   findSessionProblem: FindSessionProblem;
@@ -55,7 +55,8 @@ const priority = 'interactive';
 
 type Action = ReturnType<typeof readAction>;
 
-function readAction(fields: JobFields) {
+/** The service dates by Fansly's time; how long this page may still send is told by the clock that it waits on. */
+function readAction(fields: JobFields, { local }: Pick<FanslyClock, 'local'>) {
   return {
     groupId: firstText(fields.groupId),
     fanAccountId: normalizeFanslyAccountId(cleanIdentity(fields.platformFanId, 40)),
@@ -66,9 +67,9 @@ function readAction(fields: JobFields) {
     answersFan: fields.triggerKind === 'inbound',
     readMessages: Array.isArray(fields.readMessages) ? (fields.readMessages as unknown[]) : [],
     /** NaN when no earlier try can have left anything. */
-    orderedAt: Date.parse(firstText(fields.orderedAt)),
+    orderedAt: local(Date.parse(firstText(fields.orderedAt))),
     silentSince: Date.parse(firstText(fields.silentSince)),
-    sendBefore: Date.parse(firstText(fields.sendBefore)),
+    sendBefore: local(Date.parse(firstText(fields.sendBefore))),
     onlyLook: fields.onlyLook === true,
   };
 }
@@ -86,7 +87,7 @@ export function createOndiSend({
   const openedAt = clock.millis();
 
   return async (fields) => {
-    const action = readAction(fields);
+    const action = readAction(fields, fanslyClock);
     const { groupId, fanAccountId, text, priceCents, paidMedia } = action;
     if (!/^\d{6,30}$/.test(groupId) || !fanAccountId || !text) return failed(action, 'invalid_ondi_action');
     // One draft is one message, whatever has become of its price or media between two tries.
@@ -134,7 +135,11 @@ export function createOndiSend({
       return failed(action, 'message_delivery_unverified');
     }
     if (action.onlyLook || isTooLate(chat, action, clock.millis())) return failed(action, notDelivered);
-    return action.action === 'offer' ? sendOffer(action, attempt) : sendReply(action, attempt, chat);
+    const sentAt = new Date(fanslyClock.now()).toISOString();
+    const result = await (action.action === 'offer'
+      ? sendOffer(action, attempt)
+      : sendReply(action, attempt, chat));
+    return result.ok ? { ...result, sentAt } : result;
   }
 
   async function sendOffer(action: Action, attempt: SendAttempt): Promise<OndiSendResult> {

@@ -24,7 +24,7 @@ export function createAgent(app: AppWindow, window: Window): Agent {
   const { environment, service, texts, workspace } = app;
   const { bridge, clock } = environment;
   const syncOndiOnce = createInboxSync(bridge);
-  const deliveries = createDeliveries({ bridge, service, clock });
+  const deliveries = createDeliveries({ bridge, service });
   const statuses = createRuntimeStatuses(clock, (event) => window.dispatchEvent(event));
   const start = createOndiBackgroundRunner({
     bridge,

@@ -75,6 +75,7 @@ async function startAgency(random: Random) {
         return Response.json({ draft: draft(chat.at(-1).body) });
       },
     });
+    await machine.service.shell.post('/api/internal/fansly-clock', { aheadMs: slowBy });
     await signIn(machine);
     return machine;
   }
@@ -121,7 +122,7 @@ async function startAgency(random: Random) {
   });
   await save(first);
   const machines = [first];
-  for (const email of emails.slice(1)) machines.push(await start(email, (random(60) - 30) * second));
+  for (const email of emails.slice(1)) machines.push(await start(email, (random(300) - 150) * second));
 
   function write(message: Omit<Message, 'id' | 'at'>) {
     messages.push({ ...message, id: String(++lastId), at: now() });
@@ -160,7 +161,7 @@ async function startAgency(random: Random) {
       while (now() < until) await sleep(2);
     }
     if (!find()) {
-      const isLate = machine.clock.now() >= order.sendBefore;
+      const isLate = now() >= Date.parse(order.sendBefore);
       if (order.onlyLook || isLate) {
         await report({ ok: false, error: 'message_not_delivered' });
         return 'done';

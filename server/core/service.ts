@@ -13,6 +13,7 @@ import type { Route, RouteDeps } from '../auth/route.ts';
 import { createAccessScope } from '../auth/scope.ts';
 import { createSessions } from '../auth/sessions.ts';
 import type { Clock } from '../base/clock.ts';
+import { createFanslyClock } from '../base/fansly-clock.ts';
 import type { Log } from '../base/log.ts';
 import { refuseReservedNames } from '../base/outside-http.ts';
 import type { Settings } from '../base/settings.ts';
@@ -31,6 +32,7 @@ import { revenueLabRoutes } from '../revenue-lab/routes.ts';
 import { openDatabase } from '../store/database.ts';
 import { prepareDatabase } from '../store/prepare.ts';
 import { mountFrontEnd } from './front-end.ts';
+import { fanslyClockRoute } from './fansly-clock-route.ts';
 import { healthRoute } from './health.ts';
 import {
   allowedOrigins,
@@ -67,6 +69,9 @@ export async function createService(deps: ServiceDeps) {
     skipLegacyImport: settings.skipLegacyCreatorImport,
   });
 
+  /** By which the agency's records are dated. Sessions and time-outs go by the computer's own clock. */
+  const fanslyClock = createFanslyClock(clock);
+
   const app = express();
   const httpServer = createServer(app);
 
@@ -91,7 +96,7 @@ export async function createService(deps: ServiceDeps) {
     sessions,
     activeAgencyId,
     cloudAccount,
-    reconcileStoredOndiDeliveries: (agencyId) => reconcileStoredOndiDeliveries({ db, clock }, agencyId),
+    reconcileStoredOndiDeliveries: (agencyId) => reconcileStoredOndiDeliveries({ db, clock: fanslyClock }, agencyId),
     bookings,
     storedReports: createStoredReports(db),
     onRenewed: (agencyId) => freshState.pushAll(agencyId),
@@ -100,8 +105,8 @@ export async function createService(deps: ServiceDeps) {
   const { validate, workspaceSync, book, claim } = cloud;
 
   // Fresh state for the open windows
-  const crmReaders = createCrmReaders({ db, clock });
-  const dashboard = createDashboard({ db, clock, smartLists: crmReaders.smartLists });
+  const crmReaders = createCrmReaders({ db, clock: fanslyClock });
+  const dashboard = createDashboard({ db, clock: fanslyClock, smartLists: crmReaders.smartLists });
   const freshState = createRealtime({
     httpServer,
     sessions,
@@ -112,7 +117,7 @@ export async function createService(deps: ServiceDeps) {
   });
 
   // Purchases, and the browser tabs with a Fansly chat that report them too
-  const intake = createEventIntake({ db, clock, book, freshState });
+  const intake = createEventIntake({ db, clock: fanslyClock, book, freshState });
   const extensionTabs = createExtensionTabs(clock);
   const extensionSocket = createExtensionSocket({
     db,
@@ -141,13 +146,15 @@ export async function createService(deps: ServiceDeps) {
     defaultAgency,
     guards,
   };
+  const recordDeps: RouteDeps = { ...routeDeps, clock: fanslyClock };
   const { accountMirror, workspaceCopy, cloudWorkspace } = cloud;
   const routes: Route[] = [
     ['GET', '/api/health', healthRoute({ db, settings })],
-    ...analyticsRoutes({ ...routeDeps, dashboard }),
-    ...crmRoutes({ ...routeDeps, book, intake, extensionTabs }),
-    ...revenueLabRoutes(routeDeps),
-    ...agentRoutes(routeDeps),
+    ['POST', '/api/internal/fansly-clock', guards.requireInternal, fanslyClockRoute(fanslyClock)],
+    ...analyticsRoutes({ ...recordDeps, dashboard }),
+    ...crmRoutes({ ...recordDeps, book, intake, extensionTabs }),
+    ...revenueLabRoutes(recordDeps),
+    ...agentRoutes(recordDeps),
     ...cloudRoutes(cloud, guards),
     ...accountRoutes({ ...routeDeps, cloudAccount, cloudWorkspace, accountMirror, workspaceCopy }),
   ];

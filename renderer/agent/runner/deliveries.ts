@@ -1,5 +1,4 @@
 import { type DeliveryReport, notDelivered, type OndiDeliveryAction } from '../../../shared/agent.ts';
-import type { Clock } from '../../../shared/clock.ts';
 import type { DesktopBridge, PageOperationResult } from '../../../shared/desktop-bridge.ts';
 import { act, type Service } from '../../shell/data/service.ts';
 
@@ -20,9 +19,8 @@ export interface Deliveries {
 export function createDeliveries(deps: {
   bridge: DesktopBridge;
   service: Service;
-  clock: Clock;
 }): Deliveries {
-  const { bridge, service, clock } = deps;
+  const { bridge, service } = deps;
   const taken = new Set<number>();
   const confirmed = new Map<number, Pick<DeliveryReport, 'messageId' | 'sentAt'>>();
 
@@ -40,13 +38,12 @@ export function createDeliveries(deps: {
     async send(action) {
       const { draftId } = action;
       if (confirmed.has(draftId)) return 'sent';
-      const startedAt = clock.now();
       const result = await bridge.sendOndiAction!(action);
       if (result.ok !== true) return { failed: result };
       confirmed.set(draftId, {
         messageId: typeof result.messageId === 'string' ? result.messageId : '',
-        // An earlier try may have arrived after all.
-        sentAt: typeof result.sentAt === 'string' ? result.sentAt : startedAt,
+        // By Fansly's time, which the service knows too. An earlier try may have arrived after all.
+        sentAt: typeof result.sentAt === 'string' ? result.sentAt : '',
       });
       return 'sent';
     },

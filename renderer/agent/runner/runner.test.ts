@@ -39,7 +39,7 @@ function world(options: { creators?: number[]; cycle?: Route; bridge?: DesktopBr
       },
       sendOndiAction: async (action) => {
         calls.push(`send ${(action as OndiDeliveryAction).draftId}`);
-        return { ok: true, messageId: 'm1' };
+        return { ok: true, messageId: 'm1', sentAt };
       },
       setOndiBackgroundRuntime: async (enabled) => {
         calls.push(enabled ? 'awake' : 'rest');
@@ -69,6 +69,9 @@ function world(options: { creators?: number[]; cycle?: Route; bridge?: DesktopBr
   };
 }
 
+/** By Fansly's time. */
+const sentAt = '2026-03-10T11:58:30.000Z';
+
 test('every half minute each creator’s inbox is read, and what the service hands back is sent and reported', async () => {
   const told = vi.fn();
   window.addEventListener('dovra:ondi-runtime-status', told);
@@ -82,7 +85,7 @@ test('every half minute each creator’s inbox is read, and what the service han
   expect(reports()).toEqual([
     {
       route: 'POST /api/agent/drafts/7/delivery',
-      body: { ok: true, error: '', messageId: 'm1', sentAt: clock.now() },
+      body: { ok: true, error: '', messageId: 'm1', sentAt },
     },
   ]);
   expect(status()).toMatchObject({ phase: 'idle', mode: 'auto', sync: { ok: true, needsReply: 2 } });

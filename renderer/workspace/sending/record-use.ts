@@ -18,7 +18,6 @@ export async function recordUse(
   service: Service,
   { script, chat: { creatorId, groupId, fan }, ...sent }: ScriptUse,
   message: { messageId: string; groupId?: string } | undefined,
-  now: string,
 ): Promise<void> {
   const displayName = fan.name || fan.handle;
   await service.send(`/api/scripts/${script.id}/use`, {
@@ -47,7 +46,6 @@ export async function recordUse(
         {
           body: sent.body,
           direction: 'outbound',
-          createdAt: now,
           sourceHash: `fansly-message:${group}:${message.messageId}`,
         },
       ],

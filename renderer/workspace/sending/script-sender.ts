@@ -223,7 +223,7 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
       if (message && booked.has(message.messageId)) return true;
       if (message) booked.add(message.messageId);
       void session
-        .finishFirst(recordUse(service, use, message, clock.now()))
+        .finishFirst(recordUse(service, use, message))
         .then(() => scripts.reload())
         .catch(() => undefined);
       return true;
