@@ -19,8 +19,8 @@ export function createFanslyClock(clock: Clock): FanslyClock {
   return {
     millis,
     now: () => new Date(millis()).toISOString(),
-    steady: clock.steady,
-    after: clock.after,
+    steady: () => clock.steady(),
+    after: (delayMs, work) => clock.after(delayMs, work),
     tell(told) {
       if (typeof told !== 'number' || !(Math.abs(told) <= MOST_MS)) return false;
       aheadMs = Math.round(told);

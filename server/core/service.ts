@@ -96,7 +96,8 @@ export async function createService(deps: ServiceDeps) {
     sessions,
     activeAgencyId,
     cloudAccount,
-    reconcileStoredOndiDeliveries: (agencyId) => reconcileStoredOndiDeliveries({ db, clock: fanslyClock }, agencyId),
+    reconcileStoredOndiDeliveries: (agencyId) =>
+      reconcileStoredOndiDeliveries({ db, clock: fanslyClock }, agencyId),
     bookings,
     storedReports: createStoredReports(db),
     onRenewed: (agencyId) => freshState.pushAll(agencyId),

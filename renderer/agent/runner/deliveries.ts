@@ -16,10 +16,7 @@ export interface Deliveries {
   recordOndiDelivery(draftId: number, delivery: Delivery): Promise<unknown>;
 }
 
-export function createDeliveries(deps: {
-  bridge: DesktopBridge;
-  service: Service;
-}): Deliveries {
+export function createDeliveries(deps: { bridge: DesktopBridge; service: Service }): Deliveries {
   const { bridge, service } = deps;
   const taken = new Set<number>();
   const confirmed = new Map<number, Pick<DeliveryReport, 'messageId' | 'sentAt'>>();

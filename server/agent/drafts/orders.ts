@@ -32,8 +32,8 @@ export function createOrders({ db, clock }: { db: Writer; clock: Clock }): Order
 
   function isHeldByOther({ id, order_id: orderId }: Held, sessionId: number): boolean {
     if (!orderId || orderId.startsWith(holder(sessionId))) return false;
-    if (seen.get(id)?.orderId !== orderId) seen.set(id, { orderId, at: clock.millis() });
-    return clock.millis() - seen.get(id)!.at < heldMs;
+    if (seen.get(id)?.orderId !== orderId) seen.set(id, { orderId, at: clock.steady() });
+    return clock.steady() - seen.get(id)!.at < heldMs;
   }
 
   return {
