@@ -403,6 +403,8 @@ export const ppvOffers = table(
     sent_at: 'TEXT',
     purchased_at: 'TEXT',
     created_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
+    /** Fansly's numbers of what the message carried, as JSON; none where nobody has told them. */
+    attachment_ids: `TEXT NOT NULL DEFAULT '[]'`,
   },
   {
     indexes: {

@@ -12,6 +12,7 @@ import { fanDetails, requireFanAccess } from '../fans/fan-reads.ts';
 import { type FanProfile, upsertFan } from '../fans/fans.ts';
 import { agentCopies } from './agent-copies.ts';
 import { confirmPreparedPpvFromMessage } from '../sales/offers.ts';
+import { storedBody } from './stored-body.ts';
 
 /** Takes in the chat messages that were read on Fansly. None is written by hand. */
 export function createMessageRoutes(deps: {
@@ -61,7 +62,7 @@ export function importMessages(
     const isCopy = agentCopies(db, fan.id);
     let inserted = 0;
     for (const message of messages) {
-      const { text, body, direction, createdAt, sourceHash } = readMessage(message, now);
+      const { text, body, direction, createdAt, sourceHash, attachmentIds } = readMessage(message, now);
       if (!body) continue;
       if (direction === 'outbound' && isCopy({ body, createdAt, sourceHash })) continue;
       const { changes } = db.run(
@@ -79,7 +80,7 @@ export function importMessages(
       );
       inserted += changes;
       if (changes && direction === 'outbound') {
-        confirmPreparedPpvFromMessage(db, creatorId, fan.id, text, createdAt);
+        confirmPreparedPpvFromMessage(db, creatorId, fan.id, text, createdAt, attachmentIds);
       }
     }
     db.run(
@@ -92,8 +93,6 @@ export function importMessages(
   });
 }
 
-/** Every later reading of the chat takes its time for each character. */
-const longestBody = 2000;
 const longestHash = 500;
 
 function readMessage(input: unknown, now: string) {
@@ -102,9 +101,10 @@ function readMessage(input: unknown, now: string) {
   return {
     /** A script may be longer, and its offer is known by the whole of it. */
     text,
-    body: text.slice(0, longestBody),
+    body: storedBody(text),
     direction: message.direction === 'outbound' ? 'outbound' : 'inbound',
     createdAt: readInstant(message.createdAt, now),
     sourceHash: toText(message.sourceHash).slice(0, longestHash),
+    attachmentIds: message.attachmentIds,
   };
 }

@@ -8,7 +8,7 @@ import { resolveCreator } from '../creators/creators.ts';
 import { type FanDetails, fanDetails } from '../fans/fan-reads.ts';
 import { possibleFans } from '../fans/fan-identity.ts';
 import { removeEmptyNamesakes, upsertFan } from '../fans/fans.ts';
-import { attributePurchaseToPpv, type PpvAttribution } from './offers.ts';
+import { attributePurchaseToPpv, type PpvAttribution } from './attribution.ts';
 import { findJoinedEvent, giveTo, isVerified, joinTwin, savePayload } from './purchases-twin.ts';
 import type { TipCount, ToldTip } from './tip-ledger.ts';
 import { countToldTips, joinToldTip } from './told-tips.ts';
@@ -148,19 +148,6 @@ function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: stri
     isMedia &&
     normalizeRevenueType(stored.type) === 'media' &&
     insertMediaSale(db, event, stored, stored.fan_id ?? fan.id);
-  // A verified purchase names its medium, which may settle what the live report left open.
-  const mayAttribute = inserted || numbered || (joined && isVerified(event.sourceHash));
-  const ppvAttribution =
-    fan && isPaidMedia && mayAttribute
-      ? attributePurchaseToPpv(db, {
-          ...event,
-          agencyId,
-          fanId: fan.id,
-          eventId: stored.id,
-          createdAt: stored.created_at,
-        })
-      : null;
-
   if (inserted && fan && event.amountCents > 0) {
     db.run('UPDATE fans SET total_spend_cents = total_spend_cents + ?, updated_at = ? WHERE id = ?', [
       event.amountCents,
@@ -175,6 +162,17 @@ function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: stri
     });
   }
   const buyer = inserted ? fan : settleBuyer(db, stored, fan);
+  // A verified purchase names its medium, which may settle what the live report left open.
+  const tellsOfOffer = inserted || numbered || mediaSaleInserted || (joined && isVerified(event.sourceHash));
+  const ppvAttribution =
+    buyer && isPaidMedia && tellsOfOffer
+      ? attributePurchaseToPpv(db, {
+          creatorId: creator.id,
+          fanId: buyer.id,
+          eventId: stored.id,
+          at: stored.created_at,
+        })
+      : null;
   return { event: stored, inserted, mediaSaleInserted, ppvAttribution, creator, fan: buyer };
 }
 

@@ -5,6 +5,7 @@ import type { EventRow, FanRow } from '../../store/rows.ts';
 import { fansNamed, handleKey } from '../fans/fan-identity.ts';
 import { joinNamesake } from '../fans/fans.ts';
 import { normalizeRevenueType } from '../revenue/revenue-values.ts';
+import { settleOffers } from './attribution.ts';
 import { readLive, readMessage } from './sale-reports.ts';
 import { type LiveReport, type Sale, findSameSale } from './same-sale.ts';
 
@@ -142,6 +143,8 @@ export function giveTo(db: Writer, event: EventRow, fanId: number): void {
   const addSpend = 'UPDATE fans SET total_spend_cents = total_spend_cents + ? WHERE id = ?';
   db.run(addSpend, [-amount_cents, fan_id]);
   db.run(addSpend, [amount_cents, fanId]);
+  // The offer that it had used up is open again.
+  if (fan_id !== null) settleOffers(db, { creatorId: creator_id, fanId: fan_id, at: event.created_at });
   joinNamesake(db, fan_id, fanId);
 }
 

@@ -49,7 +49,7 @@ export function readMessage(
 }
 
 /** What a purchase calls its media on Fansly, and what the vault knows them by. */
-function mediaOf(db: Reader, payload: JsonObject, vaultItemId: number | null): NamedMedia {
+export function mediaOf(db: Reader, payload: JsonObject, vaultItemId: number | null): NamedMedia {
   const items = parseJsonArray(payload.mediaItems).filter(isRecord);
   const inVault =
     vaultItemId === null

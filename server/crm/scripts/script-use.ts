@@ -9,7 +9,7 @@ import type { Writer } from '../../store/database.ts';
 import { handleKey, withKnownIdentity } from '../fans/fan-identity.ts';
 import { requireFanAccess } from '../fans/fan-reads.ts';
 import { upsertFan } from '../fans/fans.ts';
-import { recordPreparedOffer } from '../sales/offers.ts';
+import { confirmFromStoredMessage, recordPreparedOffer } from '../sales/offers.ts';
 import { normalizeMoney } from '../revenue/revenue-values.ts';
 import { usableScript } from './scripts.ts';
 
@@ -46,10 +46,11 @@ export function createScriptUseRoute(deps: {
           priceCents,
           currency: toText(body.currency).toUpperCase() || 'USD',
           media: Array.isArray(body.mediaItems) ? body.mediaItems.filter(isRecord) : script.media_items,
+          attachmentIds: body.attachmentIds,
         },
         clock.now(),
       );
-      return { fanId, offer };
+      return { fanId, offer: confirmFromStoredMessage(db, offer) };
     });
     deps.freshState.emitState({ agencyId: agency.id, fanId, creatorId });
     response.json({ ok: true, offer });

@@ -1,11 +1,8 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { ensureDefaultCreator } from '../../store/defaults.ts';
 import { type Member, type TestService, startTestService } from '../../testing/test-service.ts';
-import {
-  attributePurchaseToPpv,
-  confirmPreparedPpvFromMessage,
-  recordPreparedOffer,
-} from '../sales/offers.ts';
+import { attributePurchaseToPpv } from '../sales/attribution.ts';
+import { confirmPreparedPpvFromMessage, recordPreparedOffer } from '../sales/offers.ts';
 import { ondiScriptMediaItems } from './script-media.ts';
 import { parseScriptTags } from './script-values.ts';
 
@@ -261,18 +258,18 @@ describe('offers', () => {
     const fanId = fan();
     const buy = (createdAt: string) => {
       const eventId = service.db.run(
-        "INSERT INTO events (creator_id, type, source_hash) VALUES (?, 'purchase', hex(randomblob(8)))",
-        [creatorId],
+        `INSERT INTO events (creator_id, fan_id, type, amount_cents, source_hash, created_at)
+         VALUES (?, ?, 'purchase', 1500, hex(randomblob(8)), ?)`,
+        [creatorId, fanId, createdAt],
       ).id;
-      const purchase = { agencyId: owner.agencyId, creatorId, fanId, eventId, amountCents: 1500, createdAt };
-      return attributePurchaseToPpv(service.db, { ...purchase, vaultItemId: null, fanslyMediaId: '' });
+      return attributePurchaseToPpv(service.db, { creatorId, fanId, eventId, at: createdAt });
     };
     const offerId = prepare(fanId, 'A', at(0));
-    expect(buy(at(0))).toBeNull();
+    expect(buy(at(-day))).toBeNull();
     confirmPreparedPpvFromMessage(service.db, creatorId, fanId, 'A', at(0));
     expect([buy(at(14 * day + 1)), buy(at(-60_001))]).toEqual([null, null]);
     expect(buy(at(14 * day))).toEqual({ offerId, confidence: 'medium', reason: 'fan_amount_time' });
-    expect(buy(at(0))).toBeNull();
+    expect(buy(at(14 * day))).toBeNull();
     expect(
       service.db.get(
         `SELECT s.sale_count, s.revenue_cents, o.purchase_amount_cents FROM ppv_offers o
