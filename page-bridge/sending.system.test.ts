@@ -86,6 +86,14 @@ test('what Fansly makes of a message is told as it was, and nothing of it stays 
   expect(await send(chat, 'Refused')).toEqual({ ok: false, reason: 'api_post_failed', received: [] });
   expect(await chat.stage({ text: 'Text alone', stageMode: 'quick' })).toMatchObject({ ok: true });
   await vi.waitFor(() => expect(chat.received().at(-1)).toEqual(['Text alone']), patient);
+
+  // Fansly wants no more questions for a while, but its answer to the message names the media.
+  site.faults.answer('/message', { method: 'GET', status: 429, retryAfter: 60, times: 1 });
+  expect(await send(chat, 'Answer alone')).toEqual({
+    ok: true,
+    reason: '',
+    received: [['Answer alone', 1_500]],
+  });
 });
 
 test('a message survives a page that hangs, and goes to nobody when another chat is opened', async () => {

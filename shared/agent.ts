@@ -287,6 +287,8 @@ export interface DeliveryReport {
   error: string;
   /** When the message went out, where that is known; the report itself may be late. */
   sentAt?: string;
+  /** Fansly's numbers of the media that it carried. */
+  attachmentIds?: string[];
 }
 
 export interface CycleDiagnostics {

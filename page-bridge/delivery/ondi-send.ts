@@ -123,6 +123,7 @@ export function createOndiSend({
         ...failed(action, ''),
         ok: true,
         messageId: firstText(same.id),
+        delivery: { ok: true, attachmentIds: messageAttachmentIds(same) },
         alreadyDelivered: true,
         sentAt,
       };

@@ -14,6 +14,7 @@ import type { PageContext } from '../context.ts';
 import type { Gateway } from '../gateway/gateway.ts';
 import { joinRunning } from '../join-running.ts';
 import { sideBySide } from '../side-by-side.ts';
+import { messageAttachmentIds } from '../delivery/fansly-answers.ts';
 import { clamp } from './clamp.ts';
 import { messageTime, ondiInboxPageCoverage } from './inbox-coverage.ts';
 import { describeFan, type ScannedFan } from './scanned-fan.ts';
@@ -31,6 +32,8 @@ export interface ConversationMessage {
   body: string;
   createdAt: string;
   sourceHash: string;
+  /** Fansly's numbers of what it carries, by which a sale is known to be this message's. */
+  attachmentIds?: string[];
 }
 
 interface Conversation {
@@ -239,6 +242,7 @@ function normalizeOndiConversationMessage(
   const id = firstText(message.id);
   const sender = normalizeFanslyAccountId(message.senderId);
   const text = cleanIdentity(message.content || message.text, 2_000);
+  const carried = messageAttachmentIds(message);
   const body = text || (recordsOf(message.attachments).length > 0 ? '[Media]' : '');
   if (!id || !sender || !body) return null;
   return {
@@ -246,6 +250,7 @@ function normalizeOndiConversationMessage(
     body,
     createdAt: messageTime(message.createdAt),
     sourceHash: `fansly-message:${groupId}:${id}`,
+    ...(carried.length > 0 && { attachmentIds: carried }),
   };
 }
 

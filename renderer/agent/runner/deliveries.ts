@@ -19,7 +19,7 @@ export interface Deliveries {
 export function createDeliveries(deps: { bridge: DesktopBridge; service: Service }): Deliveries {
   const { bridge, service } = deps;
   const taken = new Set<number>();
-  const confirmed = new Map<number, Pick<DeliveryReport, 'messageId' | 'sentAt'>>();
+  const confirmed = new Map<number, Pick<DeliveryReport, 'messageId' | 'sentAt' | 'attachmentIds'>>();
 
   return {
     async take(draftId, work) {
@@ -41,6 +41,7 @@ export function createDeliveries(deps: { bridge: DesktopBridge; service: Service
         messageId: typeof result.messageId === 'string' ? result.messageId : '',
         // By Fansly's time, which the service knows too. An earlier try may have arrived after all.
         sentAt: typeof result.sentAt === 'string' ? result.sentAt : '',
+        ...attachmentsOf(result),
       });
       return 'sent';
     },
@@ -58,6 +59,11 @@ export function createDeliveries(deps: { bridge: DesktopBridge; service: Service
       );
     },
   };
+}
+
+function attachmentsOf({ delivery }: PageOperationResult): Pick<DeliveryReport, 'attachmentIds'> {
+  const { attachmentIds } = (delivery ?? {}) as Pick<DeliveryReport, 'attachmentIds'>;
+  return attachmentIds?.length ? { attachmentIds } : {};
 }
 
 const passing = [

@@ -1,6 +1,7 @@
 import type { ScriptMediaItem, ScriptRow } from '../../../shared/scripts.ts';
 import type { Service } from '../../shell/data/service.ts';
 import type { OpenChat } from '../scripts/chat-scripts.ts';
+import type { SentMessage } from './stage-result.ts';
 
 export interface ScriptUse {
   script: ScriptRow;
@@ -17,7 +18,7 @@ export interface ScriptUse {
 export async function recordUse(
   service: Service,
   { script, chat: { creatorId, groupId, fan }, ...sent }: ScriptUse,
-  message: { messageId: string; groupId?: string } | undefined,
+  message: SentMessage | undefined,
 ): Promise<void> {
   const displayName = fan.name || fan.handle;
   await service.send(`/api/scripts/${script.id}/use`, {
@@ -32,6 +33,7 @@ export async function recordUse(
       currency: 'USD',
       mediaItems: sent.mediaItems,
       deliveryStatus: 'prepared',
+      attachmentIds: message?.attachmentIds ?? [],
     },
   });
   const group = message?.groupId || groupId;
@@ -47,6 +49,7 @@ export async function recordUse(
           body: sent.body,
           direction: 'outbound',
           sourceHash: `fansly-message:${group}:${message.messageId}`,
+          attachmentIds: message.attachmentIds,
         },
       ],
     },

@@ -13,12 +13,24 @@ export interface StageStep {
   reason?: string;
   messageId?: string;
   groupId?: string;
-  delivery?: { messageId?: string };
+  delivery?: SentDelivery;
+}
+
+interface SentDelivery {
+  messageId?: string;
+  /** Fansly's numbers of what the message carries. */
+  attachmentIds?: string[];
+}
+
+export interface SentMessage {
+  messageId: string;
+  groupId?: string;
+  attachmentIds: string[];
 }
 
 export interface StageResult extends PageOperationResult {
   steps?: StageStep[];
-  delivery?: { messageId?: string };
+  delivery?: SentDelivery;
   /** Only the text went out. */
   partial?: boolean;
   /** The message has left, whether or not it arrived as it was meant. */
@@ -77,10 +89,10 @@ export const failedStep = (result: StageResult): string =>
   )?.step ?? 'stage';
 
 /** The message that Fansly is known to have, if the page could prove one. */
-export function sentMessageOf(result: StageResult): { messageId: string; groupId?: string } | undefined {
+export function sentMessageOf(result: StageResult): SentMessage | undefined {
   for (const { messageId, delivery, groupId } of [result as StageStep, ...stepsOf(result)]) {
     const id = delivery?.messageId || messageId;
-    if (id) return { messageId: id, groupId };
+    if (id) return { messageId: id, groupId, attachmentIds: delivery?.attachmentIds ?? [] };
   }
   return undefined;
 }

@@ -71,9 +71,7 @@ export function createConversationImportRoute(deps: {
     const reconciled = messages
       .filter(({ direction }) => direction === 'outbound')
       .reduce(
-        (sum, message) =>
-          sum +
-          reconcileOndiDraftFromFanslyOutbound(deps, creatorId, fan.id, message.body, message.createdAt),
+        (sum, message) => sum + reconcileOndiDraftFromFanslyOutbound(deps, creatorId, fan.id, message),
         0,
       );
     return {
@@ -88,7 +86,13 @@ export function createConversationImportRoute(deps: {
     const direction = message.direction === 'outbound' ? 'outbound' : 'inbound';
     const given = toText(message.createdAt);
     const sourceHash = toText(message.sourceHash) || `fansly-ondi:${groupId}:${direction}:${given}:${body}`;
-    return { body, direction, createdAt: given || clock.now(), sourceHash: sourceHash.slice(0, 500) };
+    return {
+      body,
+      direction,
+      createdAt: given || clock.now(),
+      sourceHash: sourceHash.slice(0, 500),
+      attachmentIds: message.attachmentIds,
+    };
   }
 }
 

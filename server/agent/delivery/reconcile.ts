@@ -26,8 +26,7 @@ export function reconcileOndiDraftFromFanslyOutbound(
   { db, clock }: { db: Writer; clock: Clock },
   creatorId: number,
   fanId: number,
-  body: string,
-  createdAt: string,
+  { body, createdAt, attachmentIds }: { body: string; createdAt: string; attachmentIds?: unknown },
 ): number {
   const text = normalizeOndiDeliveryBody(body);
   const sentAt = parseInstant(createdAt);
@@ -42,7 +41,7 @@ export function reconcileOndiDraftFromFanslyOutbound(
       normalizeOndiDeliveryBody(candidate.body) === text &&
       isWithinWindow(parseInstant(candidate.asked_at), sentAt),
   );
-  return draft && recordDelivery({ db, clock }, draft, createdAt) ? 1 : 0;
+  return draft && recordDelivery({ db, clock }, draft, createdAt, attachmentIds) ? 1 : 0;
 }
 
 /** The same for every message stored already. Runs before each snapshot, so that none brings an answered chat back. */
@@ -72,7 +71,7 @@ export function reconcileStoredOndiDeliveries(deps: { db: Writer; clock: Clock }
     .sort((a, b) => parseInstant(b.createdAt) - parseInstant(a.createdAt))
     .reduce(
       (count, { creatorId, fanId, body, createdAt }) =>
-        count + reconcileOndiDraftFromFanslyOutbound(deps, creatorId, fanId, body, createdAt),
+        count + reconcileOndiDraftFromFanslyOutbound(deps, creatorId, fanId, { body, createdAt }),
       0,
     );
 }

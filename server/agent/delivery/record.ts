@@ -12,6 +12,7 @@ export function recordDelivery(
   { db, clock }: { db: Writer; clock: Clock },
   draft: AiAgentDraftRow,
   sentAt: string,
+  attachmentIds?: unknown,
 ): { offer: OndiResolvedOffer | null } | undefined {
   return db.transaction(() => {
     const { changes } = db.run(
@@ -34,6 +35,7 @@ export function recordDelivery(
           priceCents: offer.priceCents,
           currency: 'USD',
           media: offer.mediaItems,
+          attachmentIds,
         },
         sentAt,
       );

@@ -56,7 +56,7 @@ export function createDeliveryRoute(deps: ActionDeps & { scope: AccessScope; aud
           `ondi:${draft.id}:${toText(report.messageId) || 'verified'}`,
         ],
       );
-      return recordDelivery(deps, draft, sentAt)?.offer?.isCustomMix ?? false;
+      return recordDelivery(deps, draft, sentAt, report.attachmentIds)?.offer?.isCustomMix ?? false;
     });
     deps.workspaceSync.queueDesktopStateSync(draft.agency_id);
     const { creator_id: creatorId, fan_id: fanId, id: draftId, action } = draft;
