@@ -41,6 +41,18 @@ test('the creator chosen last stays beside the switches, until nobody is chosen'
   });
 });
 
+test('notes on people stay beside the switches, and nothing else gets in with them', () => {
+  const folder = temporaryFolder();
+  writeFeaturePreferences(folder, { unstoredLanguages: { 'ada@example.com': 'sv', 'bo@example.com': 'de' } });
+  writeFeaturePreferences(folder, { briefDays: { 'ada@example.com': '2026-12-26', 'bo@example.com': {} } });
+  expect(readFeaturePreferences(folder)).toEqual({
+    ...DEFAULT_FEATURE_PREFERENCES,
+    unstoredLanguages: { 'ada@example.com': 'sv' },
+    briefDays: { 'ada@example.com': '2026-12-26' },
+  });
+  expect(writeFeaturePreferences(folder, { unstoredLanguages: {} })).not.toHaveProperty('unstoredLanguages');
+});
+
 test('a write that fails says so and leaves nothing behind', () => {
   const folder = temporaryFolder();
   mkdirSync(join(folder, 'feature-preferences.json'));

@@ -1,4 +1,4 @@
-/** The switches of this device and the creator chosen last, kept in the user data folder. */
+/** The switches of this device, the creator chosen last and notes on who signs in, kept in the user data folder. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DevicePreferences } from '../shared/desktop-bridge.ts';
@@ -6,6 +6,7 @@ import {
   DEFAULT_FEATURE_PREFERENCES,
   sanitizeCreatorChoice,
   sanitizeFeaturePreferences,
+  sanitizePersonalNotes,
 } from '../shared/feature-preferences.ts';
 import { replacePrivateFile } from './runtime/private-file.ts';
 
@@ -16,6 +17,7 @@ const fileIn = (userDataPath: string) => join(userDataPath, 'feature-preferences
 const sanitize = (value: unknown): DevicePreferences => ({
   ...sanitizeFeaturePreferences(value),
   ...sanitizeCreatorChoice(value),
+  ...sanitizePersonalNotes(value),
 });
 
 /** What is stored; the defaults when the file is missing or unreadable. */

@@ -1,6 +1,7 @@
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { chromium } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
+import { hashPassword } from '../server/auth/passwords.ts';
 import { findBrowser } from '../desktop/platform/system/find-browser.mjs';
 import { startCloudStandIn, type CloudStandIn } from '../testing/cloud/stand-in.ts';
 import { startTestService, type Member, type TestService } from '../server/testing/test-service.ts';
@@ -156,6 +157,35 @@ describe('the way in', () => {
     await context.setOffline(false);
     await page.getByRole('heading', { name: 'Create your Dovra workspace' }).waitFor();
   });
+});
+
+test('a session that ends in mid-sentence is taken up again over the open window', async () => {
+  const owner = service.owner();
+  service.creator(owner.agencyId);
+  service.db.run('UPDATE users SET password_hash = ?, in_cloud = 0 WHERE id = ?', [
+    hashPassword(password),
+    owner.userId,
+  ]);
+  const page = await openWindow('/', owner);
+  await openTeam(page);
+  await page.getByRole('main').getByRole('button').first().click();
+  const name = page.getByLabel('Name', { exact: true });
+  await name.fill('Half a na');
+  await page.getByLabel('Email').fill('eve@example.com');
+  await page.getByRole('checkbox').first().check();
+  service.service.sessions.endSessionsOfUser(owner.userId);
+  await button(page, 'Send invite').click();
+
+  await page.getByText('Your session has ended. Sign in again to go on where you were.').waitFor();
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute('name'))).toBe('password');
+  for (const key of ['Escape', 'Escape']) await page.keyboard.press(key);
+  await page.getByLabel('Password', { exact: true }).fill(password);
+  await page.keyboard.press('Enter');
+  await page.getByText('Your session has ended').waitFor({ state: 'hidden' });
+  expect(await name.inputValue()).toBe('Half a na');
+  await name.fill('Eve');
+  await button(page, 'Send invite').click();
+  await page.getByText('Pending invite', { exact: true }).waitFor();
 });
 
 describe('a forgotten password', () => {

@@ -49,8 +49,16 @@ export interface CreatorChoice {
   lastCreatorId: string;
 }
 
+/** What this device remembers of the people who sign in on it, by their e-mail address. */
+export interface PersonalNotes {
+  /** Chosen while the cloud was away, which has yet to hear of it. */
+  unstoredLanguages: Record<string, 'en' | 'sv'>;
+  /** The day on which the brief was shown last. */
+  briefDays: Record<string, string>;
+}
+
 /** What this device keeps for the next start. */
-export type DevicePreferences = FeaturePreferences & Partial<CreatorChoice>;
+export type DevicePreferences = FeaturePreferences & Partial<CreatorChoice & PersonalNotes>;
 
 /** Whether sales are seen and announced. Times are empty until something happened. */
 export interface PurchaseNotificationHealth {

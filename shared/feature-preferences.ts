@@ -1,4 +1,4 @@
-import type { CreatorChoice, FeaturePreferences } from './desktop-bridge.ts';
+import type { CreatorChoice, FeaturePreferences, PersonalNotes } from './desktop-bridge.ts';
 
 export const DEFAULT_FEATURE_PREFERENCES: Readonly<FeaturePreferences> = Object.freeze({
   fanEarningsPanel: true,
@@ -33,3 +33,20 @@ export function sanitizeCreatorChoice(value: unknown): CreatorChoice | null {
   if (!isId(lastCreatorId)) return null;
   return { activeCreatorId: isId(activeCreatorId) ? activeCreatorId : 'all', lastCreatorId };
 }
+
+/** The notes that the input holds; empty ones are left out. */
+export function sanitizePersonalNotes(value: unknown): Partial<PersonalNotes> {
+  const given = fieldsOf(value);
+  const notes = {
+    unstoredLanguages: matching<'en' | 'sv'>(given.unstoredLanguages, /^(en|sv)$/),
+    briefDays: matching(given.briefDays, /^\d{4}-\d\d-\d\d$/),
+  };
+  return Object.fromEntries(Object.entries(notes).filter(([, entries]) => Object.keys(entries).length));
+}
+
+const matching = <Text extends string = string>(value: unknown, form: RegExp) =>
+  Object.fromEntries(
+    Object.entries(fieldsOf(value)).filter(
+      (entry): entry is [string, Text] => typeof entry[1] === 'string' && form.test(entry[1]),
+    ),
+  );

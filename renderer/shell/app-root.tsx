@@ -11,6 +11,7 @@ import { Look } from './ui/look.tsx';
 import { AppWindowProvider, useAppWindow, useAuth } from './window-context.tsx';
 
 const AuthScreen = lazy(() => import('./auth/auth-screen.tsx'));
+const EndedSession = lazy(() => import('./auth/ended-session.tsx'));
 const DesktopShellView = lazy(() => import('./views/desktop-shell-view.tsx'));
 
 interface AppRootProps {
@@ -47,6 +48,7 @@ function CurrentScreen({ groups }: Pick<AppRootProps, 'groups'>) {
     : groups.find((group) => group.BrowserLayout)?.BrowserLayout;
   // The screen that shows stays until the next one is loaded: a fallback between the two would hold it up.
   const auth = useDeferredValue(useAuth());
+  const hasEnded = useStore(session.state, ({ ended }) => ended !== null);
   switch (screenFor(auth)) {
     case 'loading':
       return <WorkspaceLoadingScreen />;
@@ -61,7 +63,12 @@ function CurrentScreen({ groups }: Pick<AppRootProps, 'groups'>) {
     case 'signed-out':
       return <AuthScreen />;
     case 'signed-in':
-      return BrowserLayout ? <BrowserLayout /> : <DesktopShellView groups={groups} />;
+      return (
+        <>
+          {BrowserLayout ? <BrowserLayout /> : <DesktopShellView groups={groups} />}
+          <Suspense>{hasEnded && <EndedSession />}</Suspense>
+        </>
+      );
   }
 }
 

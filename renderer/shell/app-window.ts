@@ -23,7 +23,7 @@ import { createNavigation, type Navigation } from './state/navigation.ts';
 import { createPreferences, type Preferences, type Theme } from './state/preferences.ts';
 import { createSession, isOwner, type Session } from './state/session.ts';
 import { createWorkspace, type Workspace } from './state/workspace.ts';
-import { isLanguage, textsFor, type Texts } from './texts/texts.tsx';
+import { textsFor, type Texts } from './texts/texts.tsx';
 
 /** The window's state and the actions on it. Screens read it; none of it needs a page to be tested. */
 export interface AppWindow {
@@ -41,7 +41,10 @@ export interface AppWindow {
   serviceEnd: ReturnType<typeof watchForServiceEnd>;
   cloud: CloudWatch;
   report: ReportDiagnostics;
-  /** Finishes a sign-in, a registration or an accepted invitation: the page starts anew, signed in. */
+  /**
+   * Finishes a sign-in, a registration or an accepted invitation: the page starts anew, signed in. Whose session has
+   * ended in the middle of their work goes on with it.
+   */
   completeSignIn(payload: AuthPayload): void;
 }
 
@@ -58,6 +61,11 @@ export function createAppWindow(environment: Environment, theme: Theme): AppWind
   );
   const navigation = createNavigation(memory);
   const workspace = createWorkspace(service, cache);
+  const forgetWorkspace = () => {
+    cache.clear();
+    workspace.clear();
+    navigation.reset();
+  };
   const session = createSession({
     service,
     clock,
@@ -66,13 +74,11 @@ export function createAppWindow(environment: Environment, theme: Theme): AppWind
     // Whoever signs in next may belong to another agency, so the shell lets go of this one's creators at once.
     onSignedOut: () => bridge.notifySignedOut?.(),
     onEnded(address) {
-      cache.clear();
-      workspace.clear();
-      navigation.reset();
+      forgetWorkspace();
       page.leaveFor(address);
     },
   });
-  keepAccountLanguage(service, session, preferences);
+  const accountLanguage = keepAccountLanguage({ service, session, preferences, bridge, clock });
   const report = createDiagnosticsReporter(
     service,
     platformName(environment.navigator),
@@ -102,10 +108,10 @@ export function createAppWindow(environment: Environment, theme: Theme): AppWind
       createPurchaseChime(() => new AudioContext()),
     ),
     completeSignIn(payload) {
-      cache.clear();
+      if (session.resume(payload)) return;
+      forgetWorkspace();
       if (payload.isNewAccount) navigation.expectWelcome();
-      const { preferredLanguage } = payload.user;
-      if (isLanguage(preferredLanguage)) preferences.setLanguage(preferredLanguage);
+      accountLanguage.adopt(payload.user);
       session.suspend();
       clock.after(40, () => page.reload());
     },
@@ -135,14 +141,20 @@ export function startAppWindow(app: AppWindow, groups: readonly ScreenGroup[], w
     const leaveRealtime = owner
       ? joinRealtime([ownRealtime(app), ...groups.map(({ realtime = {} }) => realtime)])
       : undefined;
-    const stopGroups = groups.map((group) => group.whileSignedIn?.(identity));
     return () => {
       stopFollowing();
       stopWatching();
       leaveRealtime?.();
-      stopGroups.forEach((stop) => stop?.());
     };
   });
+  whileSignedIn(
+    session,
+    (identity) => {
+      const stopGroups = groups.map((group) => group.whileSignedIn?.(identity));
+      return () => stopGroups.forEach((stop) => stop?.());
+    },
+    { outlastsSession: true },
+  );
   announceCreatorSwitches(app);
 
   watchForFaults(window, service, () => navigation.state.getState().view, app.report);

@@ -9,14 +9,17 @@ import { AuthFields } from './auth-fields.tsx';
 import type { AuthForm, AuthMode } from './auth-form.ts';
 import { LegalLink } from './legal-links.tsx';
 
-export function AuthCard({ form }: { form: AuthForm }) {
+export function AuthCard({ form, reason }: { form: AuthForm; reason?: string | null }) {
   const texts = useTexts();
   const { mode, busy, error, notice } = useStore(form.state);
   const element = useRef<HTMLFormElement>(null);
   const { t } = texts;
 
-  // Each form begins at its first field, also when the button that led to it has gone.
-  useEffect(() => element.current?.querySelector('input')?.focus(), [mode]);
+  // Each form begins at its first empty field, also when the button that led to it has gone.
+  useEffect(() => {
+    const inputs = [...(element.current?.querySelectorAll('input') ?? [])];
+    (inputs.find(({ value }) => !value) ?? inputs[0])?.focus();
+  }, [mode]);
 
   async function submit() {
     await form.submit();
@@ -28,6 +31,7 @@ export function AuthCard({ form }: { form: AuthForm }) {
   return (
     <section className={styles.card}>
       <Intro mode={mode} texts={texts} />
+      {reason && <p className={styles.reason}>{reason}</p>}
       {(mode === 'login' || mode === 'register') && (
         <TabBar role="navigation">
           <Tab form={form} to="login">

@@ -47,6 +47,8 @@ interface Dependencies {
   texts: () => Texts;
   /** The page's query: an invitation or a reset link opens its own form. */
   query: URLSearchParams;
+  /** Known already. */
+  email?: string;
   onAuthenticated: (payload: AuthPayload) => void;
 }
 
@@ -55,7 +57,13 @@ const signingIn = new Set<AuthMode>(['register', 'login', 'invite']);
 const noPasswords = { password: '', confirmPassword: '', resetPassword: '', resetConfirmPassword: '' };
 const clean = { errors: {}, error: '', notice: '' };
 
-export function createAuthForm({ service, texts, query, onAuthenticated }: Dependencies): AuthForm {
+export function createAuthForm({
+  service,
+  texts,
+  query,
+  email = '',
+  onAuthenticated,
+}: Dependencies): AuthForm {
   const inviteToken = query.get('invite') ?? '';
   const resetToken = query.get('resetToken') ?? '';
   const state = createStore<AuthFormState>(() => ({
@@ -63,7 +71,7 @@ export function createAuthForm({ service, texts, query, onAuthenticated }: Depen
     values: {
       displayName: '',
       agencyName: '',
-      email: '',
+      email,
       ...noPasswords,
       inviteToken,
       resetToken,

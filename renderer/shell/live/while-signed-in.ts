@@ -1,4 +1,4 @@
-import type { Session } from '../state/session.ts';
+import { type Session, workspaceOf } from '../state/session.ts';
 import type { PublicAgency, PublicUser } from '../../../shared/accounts.ts';
 
 export interface Identity {
@@ -6,13 +6,25 @@ export interface Identity {
   agency: PublicAgency;
 }
 
-/** Runs work for as long as one user is signed in to one agency, and anew when either changes. */
-export function whileSignedIn(session: Session, start: (identity: Identity) => (() => void) | void) {
+/**
+ * Runs work for as long as one user is signed in to one agency in one role, and anew when any of them changes. What holds
+ * a person's work outlasts a session that ends in the middle of it.
+ */
+export function whileSignedIn(
+  session: Session,
+  start: (identity: Identity) => (() => void) | void,
+  { outlastsSession = false } = {},
+) {
   let current = '';
   let stop: (() => void) | void;
   const follow = () => {
-    const { authenticated, user, agency } = session.state.getState().auth;
-    const identity = authenticated && user && agency ? `${user.id} ${agency.id}` : '';
+    const { auth, ended } = session.state.getState();
+    const { user, agency } = auth;
+    const isOn = auth.authenticated && (outlastsSession || !ended);
+    const identity =
+      isOn && user && agency
+        ? `${user.email} ${workspaceOf(agency)} ${outlastsSession ? '' : agency.role}`
+        : '';
     if (identity === current) return;
     current = identity;
     stop?.();

@@ -99,9 +99,10 @@ test('a refused logout keeps everything; a confirmed one leaves nothing behind',
   expect(world.visits).toEqual(['/']);
 });
 
-test('a session that was ended elsewhere leaves nothing on screen; a wrong password ends none', async () => {
+test('a session that was ended elsewhere waits for its owner; for anybody else nothing of it is left', async () => {
   const world = fakeEnvironment({ routes: { [check]: signedIn, 'GET /api/creators': { status: 401 } } });
-  const { session, workspace } = createAppWindow(world, 'dark');
+  const app = createAppWindow(world, 'dark');
+  const { session, workspace } = app;
   session.start();
   await settled();
   workspace.creators.set([{ id: 7 } as never]);
@@ -114,10 +115,38 @@ test('a session that was ended elsewhere leaves nothing on screen; a wrong passw
   await refused(signedIn);
   await refused({ status: 503 });
   expect(session.state.getState().auth.authenticated).toBe(true);
-  await refused({ status: 401, body: { authenticated: false, code: 'session_revoked' } });
+  const end = () => refused({ body: { authenticated: false, code: 'session_revoked', error: 'Ended.' } });
+  await end();
+  expect(session.state.getState()).toMatchObject({
+    auth: { authenticated: true },
+    ended: { reason: 'Ended.' },
+  });
+  // After a restart of the service the same person may go by another number.
+  app.completeSignIn({ ...signedIn.body, user: { ...user, id: 5 }, expiresAt: '' } as never);
+  expect(session.state.getState()).toMatchObject({ auth: { user: { id: 5 } }, ended: null });
+  expect(workspace.creators.state.getState().value).toHaveLength(1);
+  expect(world.visits).toEqual([]);
+
+  await end();
+  app.completeSignIn({ ...signedIn.body, user: { ...user, email: 'b@example.com' }, expiresAt: '' } as never);
+  await world.clock.pass(40);
   expect(session.state.getState().auth.authenticated).toBe(false);
   expect(workspace.creators.state.getState().value).toEqual([]);
-  expect(world.visits).toEqual(['/?auth=login']);
+  expect(world.visits).toEqual(['reload']);
+});
+
+test('a role that has changed reaches the window within a minute; another agency loads it anew', async () => {
+  const world = fakeEnvironment({ routes: { [check]: signedIn } });
+  const { session } = createAppWindow(world, 'dark');
+  session.start();
+  await settled();
+  world.routes[check] = { body: { authenticated: true, user, agency: { ...agency, role: 'manager' } } };
+  await world.clock.pass(60_000);
+  expect(session.state.getState().auth.agency?.role).toBe('manager');
+  expect(world.visits).toEqual([]);
+  world.routes[check] = { body: { authenticated: true, user, agency: { ...agency, id: 2 } } };
+  await world.clock.pass(60_000);
+  expect(world.visits).toEqual(['/']);
 });
 
 test('a sign-in leaves its marks for the page that it loads', async () => {
@@ -150,15 +179,47 @@ test('a window without a language takes the account’s; one with a language sto
   expect(preferences.state.getState().language).toBe('en');
   expect(world.sent(change).map(({ body }) => body)).toEqual([{ preferredLanguage: 'en' }]);
 
-  // A refusal isn't followed by another try until something changes.
+  // An outage is followed by another try, a refusal by none until something changes.
+  await world.clock.pass(60_000);
+  expect(world.sent(change)).toHaveLength(2);
+  world.routes[change] = { status: 400 };
+  await world.clock.pass(60_000);
+  expect(world.sent(change)).toHaveLength(3);
+  await world.clock.pass(120_000);
   preferences.setTheme('light');
   await settled();
-  expect(world.sent(change)).toHaveLength(1);
+  expect(world.sent(change)).toHaveLength(3);
   world.routes[change] = ({ body }) => ({ body: { user: { ...user, ...body } } });
   preferences.setLanguage('sv');
   preferences.setLanguage('en');
   await settled();
   expect(session.state.getState().auth.user?.preferredLanguage).toBe('en');
+});
+
+test('a language chosen while the cloud is away outlasts a restart and the next sign-in', async () => {
+  let kept = {};
+  const bridge = {
+    getFeaturePreferences: async () => kept as never,
+    setFeaturePreferences: async (patch?: object) => (kept = { ...kept, ...patch }) as never,
+  };
+  const english = { ...user, preferredLanguage: 'en' };
+  const answer = { body: { authenticated: true, user: english, agency } };
+  const change = 'PATCH /api/auth/language';
+  const first = fakeEnvironment({ routes: { [check]: answer, [change]: { status: 503 } }, bridge });
+  const before = createAppWindow(first, 'dark');
+  before.session.start();
+  await settled();
+  before.preferences.setLanguage('sv');
+  await settled();
+
+  const routes = { [check]: answer, [change]: { body: { user } } };
+  const next = fakeEnvironment({ routes, bridge });
+  const { preferences, session } = createAppWindow(next, 'dark');
+  session.start();
+  await settled();
+  expect(preferences.state.getState().language).toBe('sv');
+  expect(next.sent(change)).toHaveLength(1);
+  expect(kept).toEqual({ unstoredLanguages: {} });
 });
 
 test('the last of several quick language choices is the one that the account keeps', async () => {

@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { AuthPayload, PublicAgency, PublicUser } from '../../../shared/accounts.ts';
-import type { Clock } from '../../../shared/clock.ts';
+import { type Clock, every } from '../../../shared/clock.ts';
 import { act, messageOf, readObject, textOr, type Service } from '../data/service.ts';
 import type { Page } from '../environment.ts';
 import type { Texts } from '../texts/texts.tsx';
@@ -25,6 +25,8 @@ export interface SessionState {
   auth: AuthState;
   isLoggingOut: boolean;
   logoutError: string;
+  /** The session is over while somebody was at work, and why. What is open waits behind a new sign-in. */
+  ended: { reason: string } | null;
 }
 
 export interface Session {
@@ -35,6 +37,8 @@ export interface Session {
   retry(): void;
   /** Shows the loading screen until the page that is about to load takes over. */
   suspend(): void;
+  /** Goes on after a session that has ended. False when somebody else has signed in. */
+  resume(payload: AuthPayload): boolean;
   /** Takes over a changed user or agency. */
   merge(change: Partial<AuthState>): void;
   /** Ends the session once everything has been finished that was to be. */
@@ -56,12 +60,20 @@ interface Dependencies {
 
 const signedOut: AuthState = { ready: false, authenticated: false, user: null, agency: null };
 
+/** How soon the window learns that somebody's role has changed, or that the session is over. */
+const lookInterval = 45_000;
+
 /** Checks follow after 3, 6, 12 and then every 24 seconds. */
 export const retryDelay = (attempt: number) => Math.min(30_000, 3_000 * 2 ** Math.min(attempt, 3));
 
 export function createSession({ onSignedOut, onEnded, ...world }: Dependencies): Session {
   const { service, clock, page, texts } = world;
-  const state = createStore<SessionState>(() => ({ auth: signedOut, isLoggingOut: false, logoutError: '' }));
+  const state = createStore<SessionState>(() => ({
+    auth: signedOut,
+    isLoggingOut: false,
+    logoutError: '',
+    ended: null,
+  }));
   const setAuth = (auth: AuthState) => state.setState({ auth });
   let attempt = 0;
   let latestCheck = 0;
@@ -104,34 +116,53 @@ export function createSession({ onSignedOut, onEnded, ...world }: Dependencies):
   }
 
   const isSignedIn = () => {
-    const { auth, isLoggingOut } = state.getState();
-    return auth.authenticated && !isLoggingOut;
+    const { auth, isLoggingOut, ended } = state.getState();
+    return auth.authenticated && !isLoggingOut && !ended;
   };
 
   function end(address: string) {
-    state.setState({ auth: signedOut, isLoggingOut: false });
+    state.setState({ auth: signedOut, isLoggingOut: false, ended: null });
     onSignedOut();
     onEnded(address);
   }
 
   /**
-   * A refused request may only mean a wrong password. When the session itself is over, ended on another device
-   * or by the workspace's owner, nothing of the workspace stays on screen.
+   * A refused request may only mean a wrong password. When the session itself is over, ended on another device or by
+   * the workspace's owner, a sign-in covers the window, and what was typed there waits.
    */
-  async function leaveIfEnded() {
+  async function lookAgain() {
     if (asking || !isSignedIn()) return;
     asking = true;
-    const auth = await readSession(service);
+    const { agency, authenticated, unavailable, error = '' } = await readSession(service);
     asking = false;
-    if (isSignedIn() && !auth.authenticated && !auth.unavailable) end('/?auth=login');
+    if (!isSignedIn() || unavailable) return;
+    const before = state.getState().auth.agency;
+    if (!authenticated) {
+      state.setState({ ended: { reason: error } });
+      onSignedOut();
+    } else if (workspaceOf(agency) !== workspaceOf(before)) {
+      // The cloud has moved the session. Nothing of one agency may show beside another's.
+      end('/');
+    } else if (agency?.role !== before?.role) state.setState(({ auth }) => ({ auth: { ...auth, agency } }));
   }
   service.observe((outcome) => {
-    if ('status' in outcome && outcome.status === 401) void leaveIfEnded();
+    if ('status' in outcome && outcome.status === 401) void lookAgain();
   });
 
   return {
     state,
-    start: () => void check(),
+    start() {
+      void check();
+      every(clock, lookInterval, () => void lookAgain());
+    },
+    resume(payload) {
+      const { auth, ended } = state.getState();
+      const isSame =
+        payload.user.email === auth.user?.email && workspaceOf(payload.agency) === workspaceOf(auth.agency);
+      if (!ended || !isSame) return false;
+      state.setState({ auth: { ...signedOut, ...payload, ready: true }, ended: null });
+      return true;
+    },
     retry() {
       endWait();
       attempt++;
@@ -172,6 +203,9 @@ export function createSession({ onSignedOut, onEnded, ...world }: Dependencies):
     },
   };
 }
+
+/** The same on every machine and after each restart, where ids may differ. */
+export const workspaceOf = (agency: PublicAgency | null) => agency?.sessionNamespace ?? agency?.id;
 
 async function readSession(service: Service): Promise<AuthState> {
   const unavailable = (code: unknown, error?: unknown): AuthState => ({
