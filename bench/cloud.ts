@@ -6,7 +6,7 @@ import { type ReceivedState, readEnvelope } from '../server/cloud/desktop-state-
 import { createOwnChanges } from '../server/cloud/own-changes.ts';
 import { desktopStateTables } from '../server/cloud/workspace-tables.ts';
 import { importMessages } from '../server/crm/chats/messages.ts';
-import { bookings, createStoredReports } from '../server/crm/routes.ts';
+import { bookings, createStoredReports, settlements } from '../server/crm/routes.ts';
 import { type Store, type Value, openDatabase } from '../server/store/database.ts';
 import { prepareDatabase } from '../server/store/prepare.ts';
 import { dropRunningTotals } from '../server/store/running-totals.ts';
@@ -86,7 +86,13 @@ function benchOwnChanges(): Promise<Result> {
   };
   const followed = emptyDatabase();
   followed.run('INSERT INTO cloud_revisions (agency_id, revision) VALUES (?, 1)', [agencyId]);
-  createOwnChanges({ db: followed, log: silent, bookings, storedReports: createStoredReports(followed) });
+  createOwnChanges({
+    db: followed,
+    log: silent,
+    bookings,
+    settlements,
+    storedReports: createStoredReports(followed),
+  });
   return compare(
     'A hundred chats taken in while own changes are noted, against the same without',
     { atMost: 1.1 },

@@ -390,6 +390,7 @@ test(
     const until = new Promise<void>((resolve) => (goOn = resolve));
     const saves = agency.cloud.callsTo(route).length;
     agency.cloud.always(route, { until });
+    ada.service.db.run("UPDATE creators SET gender = 'other'");
     const saving = agency.save(ada);
     await vi.waitUntil(() => agency.cloud.callsTo(route).length > saves);
     expect(await agency.askForOrders(ada)).toEqual([]);

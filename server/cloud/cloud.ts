@@ -9,6 +9,7 @@ import type { AccountMirror, WorkspaceCopy, WorkspaceSync } from '../base/ports.
 import type { Settings } from '../base/settings.ts';
 import type { Booking, StoredReports } from '../store/booking.ts';
 import type { Store } from '../store/database.ts';
+import type { Settlement } from '../store/settlement.ts';
 import type { CloudAccountClient } from './account-client.ts';
 import { createMirror } from './mirror.ts';
 import { type LocalIdentity, createProvisioning } from './provisioning.ts';
@@ -54,6 +55,7 @@ export function createCloud(deps: {
   cloudAccount: CloudAccountClient;
   reconcileStoredOndiDeliveries: (agencyId: number) => void;
   bookings: readonly Booking[];
+  settlements: readonly Settlement[];
   storedReports: StoredReports;
   /** What other devices have changed is here. */
   onRenewed: (agencyId: number) => void;
@@ -65,7 +67,10 @@ export function createCloud(deps: {
   const teamAccess = createTeamAccess(deps);
   const hydrateDesktopState = createHydrateDesktopState(db, {
     access: teamAccess,
-    onAhead: (agencyId) => saves.queueDesktopStateSync(agencyId, { immediate: true }),
+    onAhead(agencyId) {
+      ownChanges.add(agencyId);
+      saves.queueDesktopStateSync(agencyId, { immediate: true });
+    },
   });
   const otherWorkspaces = createOtherWorkspaces({ ...deps, ties, ownChanges });
   const copies = { ...deps, ties, hydrateDesktopState, ownChanges, otherWorkspaces, teamAccess };

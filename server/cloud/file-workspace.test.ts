@@ -58,7 +58,7 @@ const saved = () =>
   vi.waitFor(() => {
     service.clock.advance(1000);
     expect(service.db.value('SELECT revision FROM cloud_revisions')).toBe(copy().revision);
-    expect(service.db.get('SELECT 1 FROM own_changes UNION ALL SELECT 1 FROM own_bookings')).toBeUndefined();
+    expect(service.db.get('SELECT 1 FROM own_changes WHERE NOT is_incidental')).toBeUndefined();
     expect(service.db.value('SELECT MAX(own < saved) FROM own_first_ids')).toBe(0);
   }, patient);
 /** Another machine saves first. */

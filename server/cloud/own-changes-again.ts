@@ -2,7 +2,7 @@ import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
 import { recordOf, safeJson, toNullableInt, toText } from '../base/values.ts';
 import type { Booking } from '../store/booking.ts';
-import type { Store, Value } from '../store/database.ts';
+import type { Store, Value, Writer } from '../store/database.ts';
 import { type FollowedTable, type Row, assignments } from './own-changes-tables.ts';
 import { drafts, findPlace, isSettledThere, isUnsent } from './own-drafts.ts';
 
@@ -45,8 +45,11 @@ export function createMakeAgain(deps: {
   tables: readonly FollowedTable[];
   bookings: readonly Booking[];
 }) {
-  const { db, log, tables } = deps;
+  const { db, tables } = deps;
   const fansTable = tables.find(({ name }) => name === 'fans')!;
+
+  const attempt = (name: string, work: () => void) =>
+    attemptOnCopy(deps, `A change to ${name} doesn't fit what another device has saved`, work);
 
   /** `fans` are those that the changed rows belong to. */
   return function makeAgain(agencyId: number, all: readonly Change[], fans: Map<Value, Row>): void {
@@ -76,15 +79,6 @@ export function createMakeAgain(deps: {
         attempt(table.name, () => putBack(agencyId, table, change, ids, fans));
     }
   };
-
-  function attempt(name: string, work: () => void): void {
-    try {
-      db.transaction(work);
-    } catch (error) {
-      if (isOfDisk(error)) throw error;
-      log.warn(`A change to ${name} doesn't fit what another device has saved: ${errorMessage(error)}`);
-    }
-  }
 
   function putBack(
     agencyId: number,
@@ -174,6 +168,20 @@ export function createMakeAgain(deps: {
         ]);
       });
     }
+  }
+}
+
+/** Does all of the work or nothing of it. What fails doesn't keep the rest from being done. */
+export function attemptOnCopy(
+  { db, log }: { db: Writer; log: Log },
+  complaint: string,
+  work: () => void,
+): void {
+  try {
+    db.transaction(work);
+  } catch (error) {
+    if (isOfDisk(error)) throw error;
+    log.warn(`${complaint}: ${errorMessage(error)}`);
   }
 }
 

@@ -4,8 +4,8 @@ import { desktopStateTables, linksOf } from './workspace-tables.ts';
 
 export type Row = Record<string, Value>;
 
-/** Written by bookings alone. */
-const booked = new Set(['events', 'media_sales', 'revenue_events', 'daily_stats', 'revenue_coverage']);
+/** Written by bookings alone, which are done again in place of their rows. */
+export const bookedTables = ['events', 'media_sales', 'revenue_events', 'daily_stats', 'revenue_coverage'];
 /** Of creators that both have, the record of who works with whom decides; those added here bring theirs along. */
 export const assignments = 'creator_employee_assignments';
 /** Follow from other rows. */
@@ -22,13 +22,42 @@ const counted: Record<string, readonly string[]> = {
   ],
 };
 
+/**
+ * What is written anew all the time, and by each machine for itself: all of a table, or some columns. It goes along with
+ * the next upload and isn't worth one.
+ */
+const incidental: Record<string, 'all' | readonly string[]> = {
+  creators: ['last_sync_at', 'lifetime_synced_at', 'connection_source', 'followers_count'],
+  creator_metrics: 'all',
+  fans: ['last_seen_at', 'avatar_url'],
+  vault_items: ['local_path'],
+  revenue_coverage: 'all',
+  // Each reading of a chat brings new addresses of its previews.
+  revenue_events: ['raw_payload'],
+  revenue_lab_scans: ['last_scanned_at'],
+  ai_generation_logs: 'all',
+  ondi_runtime_state: ['last_success_at', 'last_error_at'],
+  ondi_runtime_events: 'all',
+};
+export const isIncidental = (table: string) => incidental[table] === 'all';
+
+/** The columns of which each change is worth an upload. */
+export const weightyColumns = (db: Reader, table: string): string[] =>
+  isIncidental(table)
+    ? []
+    : columns(db, table).filter(
+        (column) => column !== 'updated_at' && !(incidental[table] as string[] | undefined)?.includes(column),
+      );
+export const countedColumns = (table: string): readonly string[] => counted[table] ?? [];
+
 export type FollowedTable = ReturnType<typeof describe>;
 
 /** The tables whose changes are followed row by row, parents first. */
 export const followedTables = (db: Reader): FollowedTable[] =>
   ['creators', assignments, ...desktopStateTables.map(([, table]) => table)]
     .filter(
-      (name, index, all) => !booked.has(name) && name !== 'creator_access' && all.indexOf(name) === index,
+      (name, index, all) =>
+        !bookedTables.includes(name) && name !== 'creator_access' && all.indexOf(name) === index,
     )
     .map((name) => describe(db, name));
 

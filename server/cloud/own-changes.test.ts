@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { bookings, createStoredReports } from '../crm/routes.ts';
+import { bookings, createStoredReports, settlements } from '../crm/routes.ts';
 import { eventBooking } from '../crm/sales/events.ts';
 import { type Store, openDatabase } from '../store/database.ts';
 import { prepareDatabase } from '../store/prepare.ts';
@@ -21,7 +21,7 @@ function createDevice(path = ':memory:') {
   const db = openDatabase(path);
   prepareDatabase(db, { clock: fakeClock(), log, skipLegacyImport: true });
   db.run("INSERT OR IGNORE INTO agencies (id, name, slug) VALUES (?, 'A', 'a')", [agencyId]);
-  const own = createOwnChanges({ db, log, bookings, storedReports: createStoredReports(db) });
+  const own = createOwnChanges({ db, log, bookings, settlements, storedReports: createStoredReports(db) });
   const hydrate = createHydrateDesktopState(db);
   return {
     db,
@@ -107,6 +107,15 @@ test.each<[name: string, here: string, there: string, question: string, answer: 
     `SELECT f.id, handle, display_name, body FROM fans f JOIN notes n ON n.fan_id = f.id
      WHERE platform_fan_id = '800' ORDER BY body`,
     ['Here', 'There'].map((body) => ({ id: 930000000, handle: 'sam', display_name: 'Sam', body })),
+  ],
+  [
+    'one tag made on both, in other capitals',
+    `INSERT INTO tags (id, agency_id, name) VALUES (920000000, 3, 'vip');
+     INSERT INTO fan_tags (fan_id, tag_id) VALUES (1, 920000000)`,
+    `INSERT INTO tags (id, agency_id, name) VALUES (910000000, 3, 'VIP')`,
+    `SELECT name, COUNT(fan_id) AS fans FROM tags LEFT JOIN fan_tags ON tag_id = id
+     WHERE name LIKE 'vip' GROUP BY id`,
+    [{ name: 'VIP', fans: 1 }],
   ],
   [
     'a fan deleted here as there was nothing to them, written about there',

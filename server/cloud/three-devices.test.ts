@@ -106,7 +106,7 @@ async function workTogether(random: (below: number) => number, steps: number, fo
     await sleep(30);
     return (
       db.value('SELECT revision FROM cloud_revisions') === cloud.workspace('north').revision &&
-      !db.get('SELECT 1 FROM own_changes') &&
+      !db.get('SELECT 1 FROM own_changes WHERE NOT is_incidental') &&
       !db.get('SELECT 1 FROM own_bookings')
     );
   }

@@ -192,6 +192,12 @@ export function createWorkspaceSaves(deps: {
       log.warn(`Cloud workspace save failed: ${errorMessage(error)}`),
     );
 
+  /** Whether the agency has anything that the cloud lacks and no save is bringing there. Nothing else is uploaded. */
+  function isWorthSaving({ agencyId, saving }: Tie): boolean {
+    deps.teamAccess.note(agencyId);
+    return saving ? ownChanges.hasUnsent(agencyId) : ownChanges.has(agencyId);
+  }
+
   /** Saves now, or joins the save under way and, when there are changes since, the one after it. */
   async function syncDesktopStateToCloud(agencyId: number): Promise<SaveOutcome> {
     const tie = ties.get(agencyId);
@@ -199,6 +205,10 @@ export function createWorkspaceSaves(deps: {
     if (tie.holds > 0) {
       tie.dirty = true;
       return { ok: false, skipped: true };
+    }
+    if (!tie.saving && !isWorthSaving(tie)) {
+      tie.dirty = false;
+      return { ok: true, coalesced: true, revision: tie.revision };
     }
     if (!tie.saving) return save(tie);
     tie.dirty = true;
@@ -210,7 +220,7 @@ export function createWorkspaceSaves(deps: {
 
   function queueDesktopStateSync(agencyId: number, { immediate = false } = {}): void {
     const tie = ties.get(agencyId);
-    if (!tie) return;
+    if (!tie || !isWorthSaving(tie)) return;
     tie.dirty = true;
     tie.queued?.cancel();
     tie.queued = clock.after(immediate ? immediateMs : debounceMs, () => {

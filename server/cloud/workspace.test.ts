@@ -211,7 +211,10 @@ test('the service saves what is unsaved before it ends', async () => {
 
 test('the shell can have the workspace saved now', async () => {
   const ada = await service.signIn('ada@example.com');
-  const sync = (agencyId: unknown) => service.shell.post('/api/cloud/sync', { agencyId, immediate: true });
+  const sync = async (agencyId: unknown) => {
+    await ada.post('/api/scripts', script('New'));
+    return service.shell.post('/api/cloud/sync', { agencyId, immediate: true });
+  };
   expect(await sync(String(ada.agencyId))).toMatchObject({
     status: 200,
     body: { ok: true, cloudOnly: true, revision: 1 },
@@ -243,9 +246,7 @@ test('a save that another device has overtaken isn’t led astray by an older pu
   await ada.post('/api/scripts', script('One'));
   const saveNow = () => service.shell.post('/api/cloud/sync', { agencyId: ada.agencyId });
   await saveNow();
-  service.clock.advance(31_000);
-  await until(() => expect(calls(save)).toHaveLength(2));
-  service.clock.advance(31_000);
+  service.clock.advance(62_000);
   const copy = service.cloud.workspace('northern-lights');
   let answerNow = () => {};
   const held = new Promise<void>((resolve) => (answerNow = resolve));
@@ -254,8 +255,9 @@ test('a save that another device has overtaken isn’t led astray by an older pu
   await ada.get('/api/scripts');
   await until(() => expect(calls(pull)).toHaveLength(pulls + 1));
   copy.revision += 1;
+  await ada.post('/api/scripts', script('Two'));
   const saving = saveNow();
-  await until(() => expect(calls(save)).toHaveLength(3));
+  await until(() => expect(calls(save)).toHaveLength(2));
   answerNow();
   expect(await saving).toMatchObject({ status: 200, body: { ok: true } });
 });

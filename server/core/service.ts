@@ -27,6 +27,7 @@ import {
   createStoredReports,
   crmRoutes,
   extensionSocketPath,
+  settlements,
 } from '../crm/routes.ts';
 import { revenueLabRoutes } from '../revenue-lab/routes.ts';
 import { openDatabase } from '../store/database.ts';
@@ -99,6 +100,7 @@ export async function createService(deps: ServiceDeps) {
     reconcileStoredOndiDeliveries: (agencyId) =>
       reconcileStoredOndiDeliveries({ db, clock: fanslyClock }, agencyId),
     bookings,
+    settlements,
     storedReports: createStoredReports(db),
     onRenewed: (agencyId) => freshState.pushAll(agencyId),
     onRoleChanged: (agencyId) => freshState.closeFormerOwners(agencyId),

@@ -2,6 +2,7 @@ import type { Route, RouteDeps } from '../auth/route.ts';
 import type { Clock } from '../base/clock.ts';
 import type { Book, Booking } from '../store/booking.ts';
 import type { Reader } from '../store/database.ts';
+import type { Settlement } from '../store/settlement.ts';
 import { createDraftRoutes } from './chats/extension-socket-drafts.ts';
 import type { ExtensionTabs } from './chats/extension-socket-tabs.ts';
 import { createMessageRoutes } from './chats/messages.ts';
@@ -15,7 +16,7 @@ import { fanDetails } from './fans/fan-reads.ts';
 import { createFanRoutes } from './fans/fans-routes.ts';
 import { smartLists } from './fans/fans-smart-lists.ts';
 import { createNoteRoutes } from './fans/notes.ts';
-import { createTagRoutes } from './fans/tags.ts';
+import { createTagRoutes, settleTags } from './fans/tags.ts';
 import { createRevenueRoutes, incomeBookings } from './revenue/revenue-routes.ts';
 import { type EventIntake, eventBooking, tipsBooking } from './sales/events.ts';
 import { createPurchaseRoutes } from './sales/purchases.ts';
@@ -30,6 +31,12 @@ export { createStoredReports } from './sales/stored-report.ts';
 
 /** All work that books money. */
 export const bookings = [eventBooking, tipsBooking, ...incomeBookings] as Booking[];
+
+/**
+ * What is put in order whenever the work of two machines has come together, one after another. Each lives with the
+ * records that it settles.
+ */
+export const settlements: readonly Settlement[] = [settleTags];
 
 /** The agency's records: creators, fans, chats, scripts, media and sales. */
 export function crmRoutes(

@@ -202,6 +202,8 @@ export const ownChanges = table(
     /** The row as it was, as JSON; nothing for a new one. */
     before: 'TEXT',
     is_sent: 'INTEGER NOT NULL DEFAULT 0',
+    /** Nothing in it is worth an upload. */
+    is_incidental: 'INTEGER NOT NULL DEFAULT 0',
   },
   { constraints: ['PRIMARY KEY(table_name, row_id, is_sent)'] },
 );

@@ -6,6 +6,7 @@ import type { FreshState } from '../../base/ports.ts';
 import { recordOf, toText } from '../../base/values.ts';
 import type { Writer } from '../../store/database.ts';
 import type { TagRow } from '../../store/rows.ts';
+import type { Settlement } from '../../store/settlement.ts';
 import { requireFanAccess } from './fan-reads.ts';
 
 /** Labels a fan with one of the agency's tags, which is made on first use. */
@@ -38,6 +39,24 @@ export function createTagRoutes(deps: { db: Writer; scope: AccessScope; freshSta
     response.json({ ok: true, created, tag: { id: tag.id, name: tag.name, color: tag.color } });
   }
 }
+
+/** Two machines may have made one tag, in other capitals as well. The older one stays. */
+export const settleTags: Settlement = {
+  name: 'tags of one name',
+  settle(db, agencyId) {
+    const doubles = db.all<{ id: number; first: number }>(
+      `SELECT id, first FROM (
+         SELECT id, MIN(id) OVER (PARTITION BY fold(name)) AS first FROM tags WHERE agency_id = ?)
+       WHERE id <> first`,
+      [agencyId],
+    );
+    for (const { id, first } of doubles) {
+      // Whoever has both keeps one.
+      db.run('UPDATE OR IGNORE fan_tags SET tag_id = ? WHERE tag_id = ?', [first, id]);
+      db.run('DELETE FROM tags WHERE id = ?', [id]);
+    }
+  },
+};
 
 function readTag(input: unknown): { name: string; color: string } {
   const body = recordOf(input);

@@ -126,11 +126,15 @@ export const batchBooking = {
     const clock = stoppedAt(millis);
     const told = readToldPeriod(body.told);
     if (isLiveBatch(body)) markConnected(db, creatorId, clock.now());
-    const toldFurther = told && beginToldPeriod(db, creatorId, told);
-    for (const { day, currency, totals = {}, replaceMonth } of rowsOf(body)) {
+    const days = rowsOf(body).map(({ day, currency, totals = {}, replaceMonth }) => ({
+      ...parseRevenueSnapshotPayload({ day, currency, totals }, millis),
+      replaceMonth,
+    }));
+    const inDollars = days.filter(({ currency }) => currency === 'USD').map(({ day }) => day);
+    const toldFurther = told && beginToldPeriod(db, creatorId, told, inDollars);
+    for (const { replaceMonth, ...figures } of days) {
       // A told period has emptied its days already.
       if (replaceMonth === true && !told) clearCreatorMonthStats(db, creatorId, clock);
-      const figures = parseRevenueSnapshotPayload({ day, currency, totals }, millis);
       if (figures.day === toldFurther) continue;
       applyRevenueSnapshotAbsolute(db, creatorId, figures, clock.now());
     }

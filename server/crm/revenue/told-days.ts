@@ -32,11 +32,16 @@ export function toldPeriodsOf(db: Reader, creatorId: number): ToldPeriod[] {
 export const lastDay = ({ until }: ToldPeriod) => localDay(Date.parse(until) - 1);
 
 /**
- * Empties the period's days for the history to fill, and remembers that it has told them. Answers the day that isn't its
- * own: where it ends in the middle of a day, another one may have told more of that day already. Then this one comes
- * late, or from another device.
+ * Empties the period's days but for `toldDays`, which the history fills itself, and remembers that it has told them.
+ * Answers the day that isn't its own: where it ends in the middle of a day, another one may have told more of that day
+ * already. Then this one comes late, or from another device.
  */
-export function beginToldPeriod(db: Writer, creatorId: number, period: ToldPeriod): string | undefined {
+export function beginToldPeriod(
+  db: Writer,
+  creatorId: number,
+  period: ToldPeriod,
+  toldDays: readonly string[],
+): string | undefined {
   const known = toldPeriodsOf(db, creatorId);
   const last = lastDay(period);
   const endsWithin = localDay(Date.parse(period.until)) === last;
@@ -45,8 +50,9 @@ export function beginToldPeriod(db: Writer, creatorId: number, period: ToldPerio
   const toldFurther = isToldFurther ? last : undefined;
   db.run(
     `DELETE FROM daily_stats
-     WHERE creator_id = ? AND currency = 'USD' AND day >= ? AND day <= ? AND day IS NOT ?`,
-    [creatorId, period.fromDay, last, toldFurther ?? null],
+     WHERE creator_id = ? AND currency = 'USD' AND day >= ? AND day <= ? AND day IS NOT ?
+       AND day NOT IN (SELECT value FROM json_each(?))`,
+    [creatorId, period.fromDay, last, toldFurther ?? null, JSON.stringify(toldDays)],
   );
   const periods = joinPeriods([...known, period]);
   const { fromDay, until } = periods.at(-1)!;

@@ -1,0 +1,247 @@
+import { safeJson } from '../base/values.ts';
+import type { Book, Booking } from '../store/booking.ts';
+import type { Store } from '../store/database.ts';
+import { columns } from '../store/schema.ts';
+import { type Change, eventIdOf } from './own-changes-again.ts';
+import {
+  type FollowedTable,
+  type Row,
+  agencyOf,
+  bookedTables,
+  countedColumns,
+  isIncidental,
+  rowAsJson,
+  weightyColumns,
+} from './own-changes-tables.ts';
+import { desktopStateTables } from './workspace-tables.ts';
+
+// Triggers note each row that is written, with what it was before. So the notes know what has really changed, whoever
+// wrote it, and an upload is worth its while only when they hold something.
+
+/** Ids of rows that are added after a load begin somewhere within this distance, or two devices would give out the same. */
+const idDistance = 2 ** 24;
+/** Their rows come together in another way, so it's enough to know that there is something new. */
+const markedTables = [...bookedTables, 'creator_access'];
+
+export type OwnNotes = ReturnType<typeof createOwnNotes>;
+
+/** Notes what is changed here, until the cloud has it. */
+export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
+  const numbered = desktopStateTables
+    .map(([, name]) => name)
+    .filter((name) => columns(db, name).includes('id'));
+  const events = ['INSERT', 'UPDATE', 'DELETE'] as const;
+  type Event = (typeof events)[number];
+  // Counts what bookings have written.
+  db.exec('CREATE TEMP TABLE own_written (times INTEGER); INSERT INTO own_written VALUES (0)');
+
+  const differs = (names: readonly string[]) =>
+    names.length
+      ? `(${names.map((name) => `OLD.${name}`).join()}) IS NOT (${names.map((name) => `NEW.${name}`).join()})`
+      : 'false';
+
+  function trigger(name: string, event: Event, { before = 'NULL', counted = '' } = {}): string {
+    const row = event === 'INSERT' ? 'NEW' : 'OLD';
+    const agency = agencyOf(db, name, row);
+    const isUpdate = event === 'UPDATE';
+    const isWorthless = isUpdate ? `NOT (${differs(weightyColumns(db, name))})` : String(isIncidental(name));
+    return `
+      CREATE TEMP TRIGGER own_${name}_${event} AFTER ${event} ON main.${name}
+      WHEN ${isUpdate ? `${differs(columns(db, name))} AND` : ''} ${agency} IN (SELECT agency_id FROM main.cloud_revisions)
+      BEGIN
+        ${counted && `UPDATE own_written SET times = times + (${counted});`}
+        INSERT INTO own_changes (agency_id, table_name, row_id, before, is_incidental)
+        VALUES (${agency}, '${name}', ${row}.rowid, ${before}, ${isWorthless})
+        ON CONFLICT DO UPDATE SET is_incidental = false WHERE is_incidental AND NOT excluded.is_incidental;
+      END;`;
+  }
+
+  function follow(): void {
+    const ofFollowed = tables.flatMap(({ name, key, names, isNumbered }) => [
+      // Ids only rise, so new rows are known by theirs. It saves a note for each message.
+      isNumbered ? '' : trigger(name, 'INSERT'),
+      trigger(name, 'UPDATE', {
+        before: rowAsJson('OLD', names),
+        counted: countedColumns(name).length ? differs(countedColumns(name)) : '',
+      }),
+      trigger(name, 'DELETE', { before: rowAsJson('OLD', key) }),
+    ]);
+    const ofMarked = markedTables.flatMap((name) =>
+      events.map((event) => trigger(name, event, { counted: '1' })),
+    );
+    const forgotten = ['own_changes', 'own_first_ids', 'own_changes_left', 'own_bookings'].map(
+      (name) => `DELETE FROM ${name} WHERE agency_id = OLD.id;`,
+    );
+    db.exec(
+      [...ofFollowed, ...ofMarked].join('') +
+        // Of a deleted workspace nothing may stay.
+        `CREATE TEMP TRIGGER own_agencies_DELETE AFTER DELETE ON main.agencies BEGIN ${forgotten.join(' ')} END;`,
+    );
+  }
+
+  function stopFollowing(): void {
+    const names = [...tables.map(({ name }) => name), ...markedTables, 'agencies'];
+    db.exec(
+      names.flatMap((name) => events.map((event) => `DROP TRIGGER IF EXISTS own_${name}_${event};`)).join(''),
+    );
+  }
+
+  const written = () => db.value<number>('SELECT times FROM own_written');
+
+  const book: Book = (booking, creatorId, input) =>
+    db.transaction(() => {
+      const before = written();
+      const result = booking.work(db, creatorId, input);
+      // Chats and Fansly's lists tell the same sales again and again.
+      if (written() !== before) noteBooking(booking, creatorId, input, eventIdOf(result));
+      return result;
+    });
+
+  function noteBooking<Input extends object>(
+    booking: Booking<Input>,
+    creatorId: number,
+    input: Input,
+    eventId: number | null,
+  ): void {
+    let noted = input;
+    // Income is read again every few minutes, and the cloud may be away for days.
+    if (booking.together) {
+      const earlier = db.all<{ id: number; input: string }>(
+        'SELECT id, input FROM own_bookings WHERE creator_id = ? AND name = ? AND event_id IS ?',
+        [creatorId, booking.name, eventId],
+      );
+      for (const { id, input: text } of earlier) {
+        const both = booking.together(noted, safeJson(text) as Input);
+        if (!both) continue;
+        noted = both;
+        db.run('DELETE FROM own_bookings WHERE id = ?', [id]);
+      }
+    }
+    db.run(
+      `INSERT INTO own_bookings (agency_id, creator_id, name, input, event_id)
+       SELECT agency_id, id, @name, @input, @eventId FROM creators
+       WHERE id = @creatorId AND agency_id IN (SELECT agency_id FROM cloud_revisions)`,
+      { creatorId, name: booking.name, input: JSON.stringify(noted), eventId },
+    );
+  }
+
+  function readChanges(agencyId: number): Change[] {
+    return tables.flatMap((table) => {
+      const { name, names, isNumbered } = table;
+      const now = rowAsJson('own', names);
+      const firstId = isNumbered
+        ? (db.value<number>('SELECT own FROM own_first_ids WHERE agency_id = ? AND table_name = ?', [
+            agencyId,
+            name,
+          ]) ?? 0)
+        : Number.MAX_SAFE_INTEGER;
+      const noted = db.all<{ before: string | null; now: string | null }>(
+        // Of two notes on a row the sent one is the older.
+        `SELECT before, MAX(is_sent), (SELECT ${now} FROM ${name} own WHERE own.rowid = row_id) AS now
+         FROM own_changes WHERE agency_id = ? AND table_name = ? AND row_id <= ? GROUP BY row_id`,
+        [agencyId, name, firstId],
+      );
+      const added = db.all<{ now: string }>(
+        `SELECT ${now} AS now FROM ${name} own WHERE own.rowid > ? AND ${agencyOf(db, name, 'own')} = ?`,
+        [firstId, agencyId],
+      );
+      return [...noted, ...added.map((row) => ({ ...row, before: null }))].flatMap((noted): Change[] => {
+        const before = noted.before === null ? undefined : (safeJson(noted.before) as Row);
+        const now = noted.now === null ? undefined : (safeJson(noted.now) as Row);
+        // Where rows have no ids of their own, a new one may have got the number of a deleted one.
+        const isAnother = before && now && table.key.some((column) => before[column] !== now[column]);
+        return isAnother
+          ? [
+              { table: name, before },
+              { table: name, now },
+            ]
+          : [{ table: name, before, now }];
+      });
+    });
+  }
+
+  const lastId = (name: string) =>
+    db.value<number>('SELECT seq FROM sqlite_sequence WHERE name = ?', [name]) ?? 0;
+
+  /** The ids that follow are far from those that any other machine gives out. */
+  function moveIds(agencyId: number): void {
+    for (const name of numbered) {
+      db.run('DELETE FROM sqlite_sequence WHERE name = ?', [name]);
+      db.run(
+        `INSERT INTO sqlite_sequence (name, seq)
+         SELECT '${name}', COALESCE(MAX(id), 0) + abs(random() % ${idDistance}) FROM ${name}`,
+      );
+      db.run('INSERT OR REPLACE INTO own_first_ids (agency_id, table_name, own, saved) VALUES (?, ?, ?, ?)', [
+        agencyId,
+        name,
+        lastId(name),
+        lastId(name),
+      ]);
+    }
+  }
+
+  /** Whether there is a row of the agency that was added since. Other agencies' rows take their ids from the same numbers. */
+  const hasAdded = (since: 'own' | 'saved') =>
+    numbered
+      .filter((name) => !isIncidental(name))
+      .map(
+        (name) => `EXISTS (SELECT 1 FROM ${name} own
+          WHERE own.id > (SELECT ${since} FROM own_first_ids WHERE agency_id = @agencyId AND table_name = '${name}')
+            AND ${agencyOf(db, name, 'own')} = @agencyId)`,
+      )
+      .join(' OR ');
+  const anything = `EXISTS (SELECT 1 FROM own_changes_left WHERE agency_id = @agencyId)
+    OR EXISTS (SELECT 1 FROM own_changes WHERE agency_id = @agencyId AND NOT is_incidental`;
+  const hasAny = `SELECT ${anything}) OR ${hasAdded('own')}
+    OR EXISTS (SELECT 1 FROM cloud_revisions WHERE agency_id = @agencyId AND NOT is_followed)`;
+  const hasNew = `SELECT ${anything} AND NOT is_sent) OR ${hasAdded('saved')}`;
+
+  return {
+    book,
+    follow,
+    stopFollowing,
+    readChanges,
+    moveIds,
+    /** Whether anything was changed here that the cloud doesn't have, as far as is known. */
+    has: (agencyId: number): boolean => db.value<number>(hasAny, { agencyId }) === 1,
+    /** The same, without what the save under way takes along. */
+    hasUnsent: (agencyId: number): boolean => db.value<number>(hasNew, { agencyId }) === 1,
+    /** Something else than rows that were written here is worth an upload. */
+    add: (agencyId: number): void =>
+      void db.run(
+        `INSERT INTO own_changes (agency_id, table_name, row_id) VALUES (?, '', 0)
+         ON CONFLICT DO UPDATE SET agency_id = excluded.agency_id`,
+        [agencyId],
+      ),
+    /** A save is about to take up all that has been changed. */
+    markSent(agencyId: number): void {
+      db.transaction(() => {
+        db.run(
+          `UPDATE own_changes AS sent SET is_incidental = false WHERE agency_id = ? AND is_sent AND is_incidental
+           AND EXISTS (SELECT 1 FROM own_changes WHERE table_name = sent.table_name AND row_id = sent.row_id
+             AND NOT is_sent AND NOT is_incidental)`,
+          [agencyId],
+        );
+        db.run('UPDATE OR IGNORE own_changes SET is_sent = 1 WHERE is_sent = 0 AND agency_id = ?', [
+          agencyId,
+        ]);
+        db.run('DELETE FROM own_changes WHERE is_sent = 0 AND agency_id = ?', [agencyId]);
+        db.run('UPDATE own_bookings SET is_sent = 1 WHERE agency_id = ?', [agencyId]);
+        for (const name of numbered) {
+          db.run(
+            `INSERT INTO own_first_ids (agency_id, table_name, saved) VALUES (?, ?, ?)
+             ON CONFLICT DO UPDATE SET saved = excluded.saved`,
+            [agencyId, name, lastId(name)],
+          );
+        }
+      });
+    },
+    /** The cloud has taken it. */
+    forgetSent(agencyId: number): void {
+      db.run('DELETE FROM own_changes WHERE is_sent = 1 AND agency_id = ?', [agencyId]);
+      db.run('DELETE FROM own_bookings WHERE is_sent = 1 AND agency_id = ?', [agencyId]);
+      db.run('UPDATE own_first_ids SET own = saved WHERE agency_id = ?', [agencyId]);
+      db.run('UPDATE cloud_revisions SET is_followed = 1 WHERE agency_id = ?', [agencyId]);
+    },
+  };
+}
