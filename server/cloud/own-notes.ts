@@ -196,6 +196,36 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
     OR EXISTS (SELECT 1 FROM cloud_revisions WHERE agency_id = @agencyId AND NOT is_followed)`;
   const hasNew = `SELECT ${anything} AND NOT is_sent) OR ${hasAdded('saved')}`;
 
+  /** A save is about to take up all that has been changed. */
+  function markSent(agencyId: number): void {
+    db.transaction(() => {
+      db.run(
+        `UPDATE own_changes AS sent SET is_incidental = false WHERE agency_id = ? AND is_sent AND is_incidental
+         AND EXISTS (SELECT 1 FROM own_changes WHERE table_name = sent.table_name AND row_id = sent.row_id
+           AND NOT is_sent AND NOT is_incidental)`,
+        [agencyId],
+      );
+      db.run('UPDATE OR IGNORE own_changes SET is_sent = 1 WHERE is_sent = 0 AND agency_id = ?', [agencyId]);
+      db.run('DELETE FROM own_changes WHERE is_sent = 0 AND agency_id = ?', [agencyId]);
+      db.run('UPDATE own_bookings SET is_sent = 1 WHERE agency_id = ?', [agencyId]);
+      for (const name of numbered) {
+        db.run(
+          `INSERT INTO own_first_ids (agency_id, table_name, saved) VALUES (?, ?, ?)
+           ON CONFLICT DO UPDATE SET saved = excluded.saved`,
+          [agencyId, name, lastId(name)],
+        );
+      }
+    });
+  }
+
+  /** The cloud has taken it. */
+  function forgetSent(agencyId: number): void {
+    db.run('DELETE FROM own_changes WHERE is_sent = 1 AND agency_id = ?', [agencyId]);
+    db.run('DELETE FROM own_bookings WHERE is_sent = 1 AND agency_id = ?', [agencyId]);
+    db.run('UPDATE own_first_ids SET own = saved WHERE agency_id = ?', [agencyId]);
+    db.run('UPDATE cloud_revisions SET is_followed = 1 WHERE agency_id = ?', [agencyId]);
+  }
+
   return {
     book,
     follow,
@@ -213,35 +243,7 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
          ON CONFLICT DO UPDATE SET agency_id = excluded.agency_id`,
         [agencyId],
       ),
-    /** A save is about to take up all that has been changed. */
-    markSent(agencyId: number): void {
-      db.transaction(() => {
-        db.run(
-          `UPDATE own_changes AS sent SET is_incidental = false WHERE agency_id = ? AND is_sent AND is_incidental
-           AND EXISTS (SELECT 1 FROM own_changes WHERE table_name = sent.table_name AND row_id = sent.row_id
-             AND NOT is_sent AND NOT is_incidental)`,
-          [agencyId],
-        );
-        db.run('UPDATE OR IGNORE own_changes SET is_sent = 1 WHERE is_sent = 0 AND agency_id = ?', [
-          agencyId,
-        ]);
-        db.run('DELETE FROM own_changes WHERE is_sent = 0 AND agency_id = ?', [agencyId]);
-        db.run('UPDATE own_bookings SET is_sent = 1 WHERE agency_id = ?', [agencyId]);
-        for (const name of numbered) {
-          db.run(
-            `INSERT INTO own_first_ids (agency_id, table_name, saved) VALUES (?, ?, ?)
-             ON CONFLICT DO UPDATE SET saved = excluded.saved`,
-            [agencyId, name, lastId(name)],
-          );
-        }
-      });
-    },
-    /** The cloud has taken it. */
-    forgetSent(agencyId: number): void {
-      db.run('DELETE FROM own_changes WHERE is_sent = 1 AND agency_id = ?', [agencyId]);
-      db.run('DELETE FROM own_bookings WHERE is_sent = 1 AND agency_id = ?', [agencyId]);
-      db.run('UPDATE own_first_ids SET own = saved WHERE agency_id = ?', [agencyId]);
-      db.run('UPDATE cloud_revisions SET is_followed = 1 WHERE agency_id = ?', [agencyId]);
-    },
+    markSent,
+    forgetSent,
   };
 }
