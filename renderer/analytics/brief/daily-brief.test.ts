@@ -37,6 +37,30 @@ test('the brief follows the sync while it shows, and stays closed afterwards', a
   stop();
 });
 
+test('a day’s brief is offered once, also by a service that has forgotten it over a restart', async () => {
+  let kept = {};
+  const bridge = {
+    getFeaturePreferences: async () => kept as never,
+    setFeaturePreferences: async (patch?: object) => (kept = { ...kept, ...patch }) as never,
+  };
+  const start = async (reportDay: string) => {
+    const answer = { body: { shouldShow: true, report: { reportDay } } };
+    const world = fakeEnvironment({ bridge, routes: { 'GET /api/dashboard/yesterday-report': answer } });
+    const app = createAppWindow(world, 'dark');
+    const brief = createDailyBrief(app);
+    app.preferences.start();
+    app.workspace.creators.set([{ id: 1, status: 'active' } as never]);
+    brief.offer();
+    await settled();
+    return brief.state.getState().report !== null;
+  };
+  expect([await start('2026-03-01'), await start('2026-03-01'), await start('2026-03-02')]).toEqual([
+    true,
+    false,
+    true,
+  ]);
+});
+
 test('figures are complete once they were read after the end of the day in Stockholm, and tell who is signed out', () => {
   const times = [null, '2026-03-01T22:59:59.000Z', '2026-03-01T23:00:00.000Z', '2026-03-02T09:00:00.000Z'];
   const creators = times.map((last_sync_at, id) => ({ id, last_sync_at }));

@@ -3,6 +3,7 @@ import type { YesterdayReport } from '../../../shared/dashboard.ts';
 import type { AppWindow } from '../../shell/app-window.ts';
 import { creatorSets } from '../../shell/state/creator-sets.ts';
 import { isOwner } from '../../shell/state/session.ts';
+import { createSeenBriefs } from './seen-briefs.ts';
 
 export interface DailyBrief {
   /** The report while its dialog shows. */
@@ -16,7 +17,9 @@ export interface DailyBrief {
  * Yesterday's report. The service decides whether it is still news to this user. It opens before the day's first sync has
  * read all that yesterday brought, and follows that sync for as long as it shows.
  */
-export function createDailyBrief({ service, preferences, session, workspace }: AppWindow): DailyBrief {
+export function createDailyBrief(app: AppWindow): DailyBrief {
+  const { service, preferences, session, workspace } = app;
+  const seen = createSeenBriefs(app);
   const state = createStore<{ report: YesterdayReport | null }>(() => ({ report: null }));
   // A new agency has had no yesterday: it is welcomed instead.
   const hasCreators = () => creatorSets(workspace.creators.state.getState().value).kept.length > 0;
@@ -40,8 +43,12 @@ export function createDailyBrief({ service, preferences, session, workspace }: A
         const wasOpen = isOpen();
         const { shouldShow, report } = await read();
         asking = false;
+        if (!report) return;
+        const isNews = !wasOpen && shouldShow && !(await seen.has(report.reportDay));
         // Whoever has closed it meanwhile is done with it.
-        if (report && !stopped && (wasOpen ? isOpen() : shouldShow)) state.setState({ report });
+        if (stopped || !(wasOpen ? isOpen() : isNews)) return;
+        state.setState({ report });
+        if (isNews) void seen.note(report.reportDay);
       };
       const follow = () => {
         const { features, featuresLoaded } = preferences.state.getState();
