@@ -48,6 +48,19 @@ test('whatever the page is made of, a script with a preview goes out once and at
   );
 });
 
+test('the button for media is looked for once, also when it is the last of several', async () => {
+  const { chats } = await openChats([{ mediaButton: 'last' }]);
+  const [chat] = chats as [OpenChat];
+  const times: number[] = [];
+  for (const text of ['First', 'Second']) {
+    const start = Date.now();
+    expect(await send(chat, text)).toMatchObject({ ok: true });
+    times.push(Date.now() - start);
+  }
+  // Each wrong button takes seconds.
+  expect(times[0]! - times[1]!).toBeGreaterThan(4_000);
+});
+
 test('two creators send paid media at once, each to their own fan', async () => {
   const { chats } = await openChats([{}, {}]);
   await Promise.all(

@@ -4,7 +4,8 @@ import type { OpenChat } from './chat/open-chat.ts';
 import { createHands } from './composer/hands.ts';
 import { createProbe } from './composer/probe.ts';
 import { createStaging } from './composer/staging.ts';
-import type { PageContext } from './context.ts';
+import { createMediaControl } from './composer/media-control.ts';
+import { sleepMs, type PageContext } from './context.ts';
 import { createApiDelivery, readMessageIds } from './delivery/api-delivery.ts';
 import { createAttachmentBuilder } from './delivery/attachments.ts';
 import { createDeliveryChecks } from './delivery/checks.ts';
@@ -19,6 +20,9 @@ import type { Gateway, RequestOptions } from './gateway/gateway.ts';
 import type { BridgeJobs } from './relay.ts';
 import { createMediaLookup } from './vault/media-lookup.ts';
 import { createFindMissingMedia } from './vault/missing-media.ts';
+
+/** A big vault takes minutes to read, and a person waits for their message. What is new is there within seconds. */
+const VAULT_LOOK_MS = 10_000;
 
 export interface SendingNeeds {
   gateway: Gateway;
@@ -37,10 +41,14 @@ export function createSending(
   const resolveMediaLookup = createMediaLookup({ ...context, ...vault, gateway });
   const requests = createFanslyRequests({ ...context, gateway });
   const partners = { fetchMessagingPartnerAccountId: identities.fetchMessagingPartnerAccountId };
+  const lookIntoVault = () =>
+    Promise.race([vault.syncVaultLibraryNow().catch(() => undefined), sleepMs(context.clock, VAULT_LOOK_MS)]);
   const shared = {
     ...context,
     ...partners,
     ...vault,
+    lookIntoVault,
+    mediaControl: createMediaControl(context),
     ...openChat,
     requests,
     resolveMediaLookup,

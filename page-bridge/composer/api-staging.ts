@@ -1,5 +1,5 @@
 /** Stagings through Fansly's API, without any use of the composer: whichever chat is open, they reach their own. */
-import { sleepMs, type PageContext } from '../context.ts';
+import type { PageContext } from '../context.ts';
 import type { ApiDeliveryResult, AttachMediaViaFanslyApi } from '../delivery/api-delivery.ts';
 import { postFanslyChatMessage } from '../delivery/chat-message.ts';
 import type { DeliveryCheck, DeliveryChecks } from '../delivery/checks.ts';
@@ -15,14 +15,13 @@ import { failed, type StageResult } from './result.ts';
 const BUDGET_MS = 25_000;
 /** A medium whose file is unknown may be known after a fresh look into the vault. */
 const UNRESOLVED = ['missing_media_id', 'media_not_resolved', 'bundle_media_not_resolved'];
-/** A big vault takes minutes, and a person waits for their message. */
-const VAULT_LOOK_MS = 10_000;
 
 const options = { priority: STAGING_PRIORITY };
 
 export interface ApiStagingNeeds extends Pick<PageContext, 'clock'> {
   attachMediaViaFanslyApi: AttachMediaViaFanslyApi;
-  syncVaultLibraryNow: () => Promise<unknown>;
+  /** Renews what is known of the vault, as far as that is quick. Never fails. */
+  lookIntoVault: () => Promise<unknown>;
   requests: Pick<FanslyRequests, 'postFanslyJson'>;
   checks: Pick<DeliveryChecks, 'verifySentMessageDelivery'>;
   fanslyClock: FanslyClock;
@@ -30,7 +29,7 @@ export interface ApiStagingNeeds extends Pick<PageContext, 'clock'> {
 }
 
 export async function sendThroughApi(
-  { clock, attachMediaViaFanslyApi, syncVaultLibraryNow }: ApiStagingNeeds,
+  { clock, attachMediaViaFanslyApi, lookIntoVault }: ApiStagingNeeds,
   { text, priceCents, paidMedia }: StageRequest,
   groupId: string,
   attempt: SendAttempt,
@@ -74,11 +73,6 @@ export async function sendThroughApi(
     ...(missingMedia.length > 0 && { missingMedia }),
     steps: [{ step: 'attach_paid_media', ...result }],
   };
-
-  function lookIntoVault(): Promise<unknown> {
-    const enough = sleepMs(clock, VAULT_LOOK_MS);
-    return Promise.race([syncVaultLibraryNow().catch(() => undefined), enough]);
-  }
 }
 
 /** For whoever has gone on to another chat before their words could leave through the composer. */

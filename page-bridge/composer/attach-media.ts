@@ -5,7 +5,7 @@ import type { MediaReference } from '../vault/media-reference.ts';
 import { composerIconButtons, findComposerToolbarButtons } from './controls.ts';
 import { composerNodeLabel, composerRect, findComposer } from './finder.ts';
 import type { Hands } from './hands.ts';
-import { clickComposerImageIcon } from './media-control.ts';
+import type { MediaControl } from './media-control.ts';
 import { hasUploadSourceMenu, visibleMenuItems } from './media-menu.ts';
 import { buttonLabel, holds, innermost, selfAndParents, elementAt, textOf } from './nodes.ts';
 import { STAGING_PRIORITY } from './request.ts';
@@ -38,12 +38,13 @@ export interface VaultAttachResult {
 interface AttachNeeds {
   hands: Hands;
   resolveMediaLookup: ResolveMediaLookup;
-  /** Renews what is known of the vault. */
-  syncVaultLibraryNow: () => Promise<unknown>;
+  mediaControl: MediaControl;
+  /** Renews what is known of the vault, as far as that is quick. */
+  lookIntoVault: () => Promise<unknown>;
 }
 
 export async function attachVaultMediaItems(
-  { resolveMediaLookup, syncVaultLibraryNow, ...needs }: AttachNeeds,
+  { resolveMediaLookup, mediaControl, lookIntoVault, ...needs }: AttachNeeds,
   mediaItems: readonly MediaReference[],
   mode: 'paid' | 'preview',
   priceCents: number,
@@ -53,10 +54,11 @@ export async function attachVaultMediaItems(
   const requested = mediaItems.length;
   if (requested === 0) return { attached: 0, requested };
   const before = attachedMedia(document).length;
-  // Reading the vault may take longer than the whole step, so only media without a name are worth it.
-  if (!mediaItems.every(hasName)) await hands.waitFor(syncVaultLibraryNow().catch(() => undefined));
+  // A part of the step's time, so only media without a name are worth it.
+  if (!mediaItems.every(hasName)) await hands.waitFor(lookIntoVault());
 
-  const problem = mode === 'preview' ? await openPreviewPicker(hands) : await openPaidPicker(hands);
+  const open = mode === 'preview' ? openPreviewPicker : openPaidPicker;
+  const problem = await open(hands, mediaControl);
   if (problem) return { attached: 0, requested, ...problem };
   if (!(await ensureVaultGridView(hands))) {
     return { attached: 0, requested, reason: 'vault_grid_not_open' };
@@ -111,9 +113,9 @@ const attentive = (hands: Hands): Hands => ({
 
 const hasName = (item: MediaReference) => firstText(item.custom_filename, item.title) !== '';
 
-async function openPaidPicker(hands: Hands) {
+async function openPaidPicker(hands: Hands, mediaControl: MediaControl) {
   const { document } = hands;
-  if (await openFanslyVaultPicker(hands)) return null;
+  if (await openFanslyVaultPicker(hands, mediaControl)) return null;
   const box = composerRect(document);
   return {
     reason: 'picker_not_found',
@@ -125,8 +127,8 @@ async function openPaidPicker(hands: Hands) {
   };
 }
 
-async function openPreviewPicker(hands: Hands) {
-  if (!(await clickComposerImageIcon(hands))) return { reason: 'image_icon_not_found' };
+async function openPreviewPicker(hands: Hands, mediaControl: MediaControl) {
+  if (!(await mediaControl.clickComposerImageIcon(hands))) return { reason: 'image_icon_not_found' };
   const entries = visibleMenuItems(hands.document).filter((item) =>
     holds(textOf(item), 'free preview', 'preview media', 'add preview'),
   );

@@ -12,6 +12,7 @@ import { withStageTimeout } from './budget.ts';
 import type { Hands } from './hands.ts';
 import { holdSend } from './hold-send.ts';
 import { clearLeftovers } from './leftovers.ts';
+import type { MediaControl } from './media-control.ts';
 import { setRequirePurchasePrice } from './price.ts';
 import { STAGING_PRIORITY, type StageRequest } from './request.ts';
 import { failed, StageStop, type StageResult, type StageStep } from './result.ts';
@@ -23,7 +24,8 @@ export interface ComposerNeeds extends SendTextNeeds, Pick<PageContext, 'documen
   handsUntil: (signal: AbortSignal) => Hands;
   resolveMediaLookup: ResolveMediaLookup;
   findMissingMedia: FindMissingMedia;
-  syncVaultLibraryNow: () => Promise<unknown>;
+  lookIntoVault: () => Promise<unknown>;
+  mediaControl: MediaControl;
   readMessageIds: (groupId: string, options: RequestOptions) => Promise<string[] | undefined>;
 }
 

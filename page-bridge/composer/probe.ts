@@ -14,7 +14,7 @@ interface ProbeNeeds extends Pick<PageContext, 'document' | 'site'> {
   findSessionProblem: FindSessionProblem;
   buildApiAttachments: BuildApiAttachments;
   readVaultSnapshot: () => { items: readonly object[] };
-  syncVaultLibraryNow: () => Promise<unknown>;
+  lookIntoVault: () => Promise<unknown>;
 }
 
 export function createProbe({
@@ -24,7 +24,7 @@ export function createProbe({
   findSessionProblem,
   buildApiAttachments,
   readVaultSnapshot,
-  syncVaultLibraryNow,
+  lookIntoVault,
 }: ProbeNeeds) {
   async function probeFanslyApiStage({ paidMedia }: JobFields) {
     const media = readMedia(paidMedia);
@@ -77,7 +77,7 @@ export function createProbe({
       apiProbeOnly ? probeFanslyApiStage(fields) : probeComposer(),
     /** The same after a fresh look into the vault, in a chat that is opened when none is. */
     async probeWithOpenChat(hands: Hands) {
-      await syncVaultLibraryNow().catch(() => undefined);
+      await lookIntoVault();
       await ensureMessagesComposerOpen(hands, site.webOrigin);
       return probeComposer();
     },

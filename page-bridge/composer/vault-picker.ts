@@ -1,7 +1,7 @@
 /** Opens Fansly's vault picker, and presses its button once media are chosen. */
 import { findOverlayButton, toolsIn } from './controls.ts';
 import type { Hands } from './hands.ts';
-import { clickComposerImageIcon } from './media-control.ts';
+import type { MediaControl } from './media-control.ts';
 import {
   findVaultPickerRoot,
   hasUploadSourceMenu,
@@ -16,12 +16,12 @@ import { findUploadMediaHeading } from './upload-modal.ts';
 /** How long the picker may take to show its media. */
 const LOADING_MS = 10_000;
 
-export async function openFanslyVaultPicker(hands: Hands): Promise<boolean> {
+export async function openFanslyVaultPicker(hands: Hands, mediaControl: MediaControl): Promise<boolean> {
   const { document } = hands;
   if (isVaultGridView(document)) return true;
   const fromMenu = hasUploadSourceMenu(document) && (await clickFromVaultMenu(hands));
   if (!fromMenu) {
-    if (!(await clickComposerImageIcon(hands)) && !hasUploadSourceMenu(document)) return false;
+    if (!(await mediaControl.clickComposerImageIcon(hands)) && !hasUploadSourceMenu(document)) return false;
     if (isVaultGridView(document)) return true;
     await hands.pause(240);
     if (!(await clickFromVaultMenu(hands))) return false;

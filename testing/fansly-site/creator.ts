@@ -22,6 +22,8 @@ export interface Look {
   composer: 'textarea' | 'editable' | 'shadow';
   /** Whether controls are real buttons or plain elements that listen for clicks. */
   controls: 'button' | 'div';
+  /** Where the button for media stands among the three beside the message field. */
+  mediaButton: 'first' | 'last';
   /** Which clicks open the media menu. */
   mediaMenuHears: 'any' | 'users';
   /** Where a price is entered: in the upload dialog, beside the message field, or in a dialog of permissions. */
@@ -54,6 +56,7 @@ export const plainLook: Look = {
   language: 'en',
   composer: 'textarea',
   controls: 'button',
+  mediaButton: 'first',
   mediaMenuHears: 'any',
   priceIn: 'upload',
   purchaseHears: 'any',

@@ -123,6 +123,7 @@ export function composer({ groupId, fanId, username, onSent }: ComposerOptions):
   const small = { width: '36px', height: '36px', padding: '6px', boxSizing: 'border-box' } as const;
   const mediaButton = control(icon('M4 4h16v16H4zM4 16l5-5 4 4 3-3 4 4'), toggleMenu, small);
   const idle = (drawing: string) => control(icon(drawing), () => undefined, small);
+  const others = [idle('M12 3v10M8 13a4 4 0 0 0 8 0M12 17v4'), idle('M4 8h16v8H4z')];
   showSend();
   const row = h(
     'div',
@@ -131,9 +132,7 @@ export function composer({ groupId, fanId, username, onSent }: ComposerOptions):
     h(
       'div',
       { style: { display: 'flex', gap: '8px', alignItems: 'center' } },
-      mediaButton,
-      idle('M12 3v10M8 13a4 4 0 0 0 8 0M12 17v4'),
-      idle('M4 8h16v8H4z'),
+      ...(look.mediaButton === 'first' ? [mediaButton, ...others] : [...others, mediaButton]),
       field.element,
       sendButton,
     ),
