@@ -11,7 +11,7 @@ test('the brief follows the sync while it shows, and stays closed afterwards', a
   const world = fakeEnvironment({
     routes: {
       'GET /api/dashboard/yesterday-report': () => {
-        const body = { shouldShow, report: { totals: { totalCents } } };
+        const body = { shouldShow, report: { reportDay: '2026-03-01', totals: { totalCents } } };
         shouldShow = false;
         return { body };
       },
