@@ -6,6 +6,7 @@ import { createFanslyPages } from '../desktop/fansly/pages.ts';
 import { createChromiumPlatform } from '../desktop/platform/chromium/platform.ts';
 import { createCreatorDirectory } from '../desktop/service/creators.ts';
 import { createSyncEngine } from '../desktop/sync-engine/sync-engine.ts';
+import { ownAccounts } from '../desktop/testing/own-accounts.ts';
 import { type Clock, systemClock } from '../shared/clock.ts';
 import { interactivePartitionForCreator } from '../shared/fansly/partitions.ts';
 import { createIsFanslyUrl, fanslySite } from '../shared/fansly/site.ts';
@@ -64,6 +65,7 @@ export async function benchRounds(): Promise<Result[]> {
         }),
       ),
       http: site.fetch,
+      accounts: ownAccounts,
       intervalMs: 0,
       checkpointCreatorSession: async () => true,
       apiHeaders: () => undefined,

@@ -7,6 +7,7 @@ import { createIsFanslyUrl, type FanslySite } from '../shared/fansly/site.ts';
 import { createBackgroundRuntime } from './agent/background-runtime.ts';
 import { createHiddenViews } from './browser-view-lifecycle.ts';
 import type { Configuration } from './configuration.ts';
+import { createAccountLookup } from './fansly/account-lookup.ts';
 import { createFanslyPages, type FanslyPageScript } from './fansly/pages.ts';
 import { answerPageOperations } from './page-operations.ts';
 import { LOAD_ABORTED, type Platform } from './platform/platform.ts';
@@ -19,6 +20,7 @@ import { createServiceDoor } from './service/door.ts';
 import { killProcessOnPort } from './service/port.ts';
 import { launchService } from './service/process.ts';
 import { createServiceSupervisor } from './service/supervisor.ts';
+import { createSessionAccounts } from './sessions/accounts.ts';
 import { createCacheMaintenance } from './sessions/cache-maintenance.ts';
 import { createFanslySessionCopy } from './sessions/copy.ts';
 import { createSessionKeeper } from './sessions/keeper.ts';
@@ -35,7 +37,7 @@ import { createInstallation } from './updater/installation.ts';
 import { createReleaseFeed } from './updater/release-feed.ts';
 import { answerUpdateRequests } from './updater/requests.ts';
 import { createUpdater, getUpdateChannel } from './updater/updater.ts';
-import { createWindowChannels } from './window/channels.ts';
+import { createWindowChannels, nothing } from './window/channels.ts';
 import { createMainWindow } from './window/main-window.ts';
 import { createMaySeeCreator } from './window/may-see.ts';
 import { answerWindowRequests } from './window/requests.ts';
@@ -92,7 +94,15 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     killProcessOnPort,
   });
 
-  const sessions = createSessionKeeper({ platform, userDataPath, site, isFanslyUrl, clock, log });
+  const sessions = createSessionKeeper({
+    platform,
+    userDataPath,
+    site,
+    isFanslyUrl,
+    onToken: (session, token) => accounts.heardToken(session, token),
+    clock,
+    log,
+  });
   const cacheMaintenance = createCacheMaintenance({
     platform,
     userDataPath,
@@ -145,9 +155,32 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     },
   });
   answerUpdateRequests(channels, updater);
-  const service = createServiceClient(configuration, http);
-  answerPartitionRequests(channels, { platform, site, service, copyFanslySession, log });
-  const creators = createCreatorDirectory(service);
+  const client = createServiceClient(configuration, http);
+  const directory = createCreatorDirectory(client);
+  const lookUpAccount = createAccountLookup({ site, http, clock });
+  const accounts = createSessionAccounts({
+    platform,
+    site,
+    creators: directory,
+    lookUpAccount,
+    service: client,
+    onJudged: (creator, account) => operations.sessionHealth.noteAccount(creator, account),
+    clock,
+    log: (message) => log('fansly-session', message),
+  });
+  const service = accounts.fromOwnAccounts(client);
+  const creators = accounts.ofOwnAccounts(directory);
+  channels.listen('sync:signed-out', nothing, () => accounts.leaveWorkspace());
+  answerPartitionRequests(channels, {
+    platform,
+    site,
+    service,
+    creators,
+    accounts,
+    lookUpAccount,
+    copyFanslySession,
+    log,
+  });
   const views = createHiddenViews(fanslyPages);
   const sync = createSyncEngine({
     site,
@@ -155,6 +188,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     creators,
     views,
     http,
+    accounts,
     intervalMs: Number(env.DOVRA_SYNC_INTERVAL_MS),
     checkpointCreatorSession: (partition, reason) =>
       sessions.checkpointFanslySession(sessions.protectFanslySession(partition), reason),
@@ -182,6 +216,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     channels,
     mainWindow,
     views,
+    accounts,
     service,
     creators,
     maySeeCreator,

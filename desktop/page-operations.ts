@@ -6,6 +6,7 @@
  *   fansly:ondi-sync, fansly:ondi-send                the sales agent's reads and sends
  *   fansly:session-health                             whose sign-in has ended
  */
+import { z } from 'zod';
 import { readPilotHandle } from '../shared/agent-pilot.ts';
 import type { Clock } from '../shared/clock.ts';
 import type { FanslySite, IsFanslyUrl } from '../shared/fansly/site.ts';
@@ -27,9 +28,11 @@ import type { Platform } from './platform/platform.ts';
 import type { WriteRuntimeLog } from './runtime/log.ts';
 import type { ServiceClient } from './service/client.ts';
 import type { CreatorDirectory } from './service/creators.ts';
+import type { SessionAccounts } from './sessions/accounts.ts';
 import type { BackgroundSync } from './sync-engine/background-sync.ts';
 import { answerVaultRequests } from './vault-sync.ts';
 import type { WindowChannels } from './window/channels.ts';
+import { text } from './window/fields.ts';
 import type { MainWindow } from './window/main-window.ts';
 import type { MaySeeCreator } from './window/may-see.ts';
 
@@ -41,6 +44,7 @@ interface OperationOptions {
   channels: WindowChannels;
   mainWindow: MainWindow;
   views: HiddenViews;
+  accounts: SessionAccounts;
   service: ServiceClient;
   creators: CreatorDirectory;
   maySeeCreator: MaySeeCreator;
@@ -60,7 +64,7 @@ export function answerPageOperations(options: OperationOptions): PageOperations 
   const { platform, env, isFanslyUrl, channels, mainWindow, service, creators, sync, clock, log } = options;
 
   const pageChannels = createPageChannels({ messages: platform.messages, isFanslyUrl, log });
-  const exchange = createPageExchange(pageChannels, clock);
+  const exchange = createPageExchange(pageChannels, options.accounts, clock);
   const findFanslyPage = createFindFanslyPage(platform, isFanslyUrl);
   const doPageWork = createPageWork(exchange);
   const persistPurchase = createPurchaseImport(service);
@@ -75,6 +79,9 @@ export function answerPageOperations(options: OperationOptions): PageOperations 
     log,
   });
 
+  pageChannels.answer('fansly:account', z.object({ accountId: text }), async ({ accountId }, page) => ({
+    isOthers: await options.accounts.heard(page.partition?.name ?? '', accountId),
+  }));
   answerNativeClicks(pageChannels);
   const reportLedgerTips = createLedgerTipsReport(service);
   answerFanEarnings(channels, { findFanslyPage, doPageWork, persistPurchase, reportLedgerTips, clock });

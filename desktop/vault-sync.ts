@@ -12,6 +12,7 @@ import type { HiddenViews } from './browser-view-lifecycle.ts';
 import type { PageExchange } from './fansly/exchange.ts';
 import { pageWork } from './fansly/page-work.ts';
 import { PlatformError, type Page, type Platform } from './platform/platform.ts';
+import { WRONG_ACCOUNT } from './sessions/accounts.ts';
 import type { WindowChannels } from './window/channels.ts';
 import { text } from './window/fields.ts';
 
@@ -61,7 +62,8 @@ function createVaultSync({ exchange, views, site, clock, log }: VaultOptions): V
   async function syncVaultForPartition({ partition, livePage, stored }: VaultRequest) {
     if (livePage?.alive) {
       const answer = await syncFromPage(livePage, { stored });
-      if (answer.ok) return answer;
+      // A hidden page would be signed in to the same account.
+      if (answer.ok || answer.reason === WRONG_ACCOUNT) return answer;
       log(
         `[vault-sync] live session did not yield media; retrying in an isolated hidden view for ${partition}`,
       );
@@ -124,7 +126,8 @@ function createVaultSync({ exchange, views, site, clock, log }: VaultOptions): V
       { job: 'vault-sync', fields: { ...(stored && { stored }) } },
       timeoutMs,
     );
-    const result = 'lost' in answer ? { error: lost } : answer.result;
+    const reason = 'lost' in answer && answer.lost === 'wrong account' ? WRONG_ACCOUNT : lost;
+    const result = 'lost' in answer ? { error: reason } : answer.result;
     const told = snapshotShape.safeParse(result ?? {}).data;
     return {
       albums: [],

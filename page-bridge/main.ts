@@ -2,11 +2,12 @@
 import { systemClock } from '../shared/clock.ts';
 import { fanslySite } from '../shared/fansly/site.ts';
 import type { PageHost } from '../shared/page-host.ts';
+import { behindAccountGate } from './account-gate.ts';
 import { startBridge } from './bridge.ts';
 
 declare const pageHost: PageHost;
 
-startBridge({
+const context = behindAccountGate({
   window,
   document,
   clock: systemClock,
@@ -17,3 +18,4 @@ startBridge({
   shell: pageHost,
   log: (message, ...details) => console.log(`[dovra] ${message}`, ...details),
 });
+startBridge(context);

@@ -6,6 +6,8 @@ export interface CreatorWithStats {
   id: number;
   platform_creator_id: string;
   handle: string | null;
+  /** Of her account at Fansly, once that is known. */
+  account_id?: string | null;
   display_name: string;
   avatar_url: string | null;
   gender: 'female' | 'male' | 'transgender';

@@ -1,4 +1,5 @@
 /** The object `crmDesktop`, through which the app window reaches the desktop shell. */
+import type { FanslyAccount } from './fansly/account.ts';
 
 export interface WindowState {
   platform: string;
@@ -91,16 +92,18 @@ export interface PurchaseMonitorStatus {
 export interface FanslySessionHealth {
   creatorId: number;
   creatorName: string;
-  status: 'active' | 'login_required';
+  status: 'active' | 'login_required' | 'wrong_account';
   /** What the operation said that showed it. */
   reason: string;
+  /** Of `wrong_account`: who is signed in there, and which of the user's creators that is. Empty when unknown. */
+  account?: { handle: string; owner: string };
   source: HealthSource;
   detectedAt: string;
 }
 
 /** The operations whose results tell whether a creator's sign-in works. */
 export type HealthSource =
-  'ondi_sync' | 'ondi_send' | 'background_sync' | 'purchase_monitor' | 'fansly_operation';
+  'account' | 'ondi_sync' | 'ondi_send' | 'background_sync' | 'purchase_monitor' | 'fansly_operation';
 
 /** A sale, as it is announced. Texts that nobody told are empty. */
 export interface PurchaseAlert {
@@ -217,6 +220,8 @@ export interface PartitionSession {
   cookieCount: number;
   hasAuthSession: boolean;
   authCookieNames: string[];
+  /** Who is signed in, where that is known. */
+  account?: FanslyAccount;
 }
 
 export interface SessionCopy {

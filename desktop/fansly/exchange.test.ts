@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { fakeClock } from '../../server/testing/fake-clock.ts';
 import { createIsFanslyUrl, fanslySite } from '../../shared/fansly/site.ts';
 import { createFakePlatform, type FakePage } from '../platform/testing/fake-platform.ts';
+import { ownAccounts } from '../testing/own-accounts.ts';
 import { createPageExchange } from './exchange.ts';
 import { createPageChannels } from './page-channels.ts';
 
@@ -16,7 +17,7 @@ function setUp() {
     isFanslyUrl: createIsFanslyUrl(fanslySite),
     log,
   });
-  const exchange = createPageExchange(channels, clock);
+  const exchange = createPageExchange(channels, ownAccounts, clock);
   const open = (creator: number) =>
     platform.createPage(
       'embedded',

@@ -12,6 +12,7 @@ import { z } from 'zod';
 import type { Clock } from '../../shared/clock.ts';
 import { pageJobs, type PageJob, type PageJobFields } from '../../shared/fansly/page-channels.ts';
 import type { Page } from '../platform/platform.ts';
+import type { SessionAccounts } from '../sessions/accounts.ts';
 import type { PageChannels } from './page-channels.ts';
 
 export interface PageRequest<Job extends PageJob> {
@@ -21,9 +22,10 @@ export interface PageRequest<Job extends PageJob> {
 
 /**
  * `lost` tells why no answer will come: the time is up, or the document that was asked has gone. What it had begun may
- * be done or not.
+ * be done or not. In another account than the creator's nothing was begun.
  */
-export type PageAnswer = { result: unknown } | { lost: 'timeout' | 'closed' | 'crashed' | 'replaced' };
+export type PageAnswer =
+  { result: unknown } | { lost: 'timeout' | 'closed' | 'crashed' | 'replaced' | 'wrong account' };
 
 export interface PageExchange {
   /** Never fails. The answer is that of this very page to this very request. */
@@ -38,7 +40,11 @@ interface Waiting {
 
 const answerShape = z.object({ requestId: z.string(), result: z.unknown().optional() });
 
-export function createPageExchange(channels: Pick<PageChannels, 'listen'>, clock: Clock): PageExchange {
+export function createPageExchange(
+  channels: Pick<PageChannels, 'listen'>,
+  accounts: Pick<SessionAccounts, 'isOthers'>,
+  clock: Clock,
+): PageExchange {
   const waiting = new Map<string, Waiting>();
 
   for (const job of Object.keys(pageJobs) as PageJob[]) {
@@ -49,7 +55,9 @@ export function createPageExchange(channels: Pick<PageChannels, 'listen'>, clock
   }
 
   return {
-    ask(page, { job, fields }, timeoutMs) {
+    async ask(page, { job, fields }, timeoutMs) {
+      const isOthers = accounts.isOthers(page.partition?.name ?? '');
+      if (isOthers && (await isOthers)) return { lost: 'wrong account' };
       const id = `${job}-${clock.millis()}-${randomBytes(6).toString('hex')}`;
       return new Promise((resolve) => {
         if (!page.alive) return resolve({ lost: 'closed' });

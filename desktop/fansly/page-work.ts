@@ -2,6 +2,7 @@ import type { PageOperationResult } from '../../shared/desktop-bridge.ts';
 import type { PageJob, PageJobFields } from '../../shared/fansly/page-channels.ts';
 import { interruptedStaging } from '../../shared/fansly/staging.ts';
 import type { Page } from '../platform/platform.ts';
+import { WRONG_ACCOUNT } from '../sessions/accounts.ts';
 import type { PageExchange } from './exchange.ts';
 
 /** How long each job may take, and what stands for an answer that never comes or says nothing. */
@@ -31,6 +32,7 @@ export const createPageWork =
   async (page, job, fields) => {
     const answer = await exchange.ask(page, { job, fields }, pageWork[job].timeoutMs);
     if ('lost' in answer) {
+      if (answer.lost === 'wrong account') return { ok: false, reason: WRONG_ACCOUNT };
       return job === 'stage-composer' && answer.lost !== 'timeout'
         ? interruptedStaging
         : { ok: false, reason: pageWork[job].lost };

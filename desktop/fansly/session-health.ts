@@ -1,13 +1,14 @@
 /**
- * Whether each creator's sign-in to Fansly still works, judged by how work in their pages ends. A failed sign-in is
- * first given a chance to recover in the background; when it stands, the window hears of it and the user gets a notice.
- * Nothing is stored: at a start all sign-ins are taken as good.
+ * Whether each creator's sign-in to Fansly still works, judged by how work in their pages ends, and is to her own
+ * account. A failed sign-in is first given a chance to recover in the background; when it stands, the window hears of it
+ * and the user gets a notice. Nothing is stored: at a start all sign-ins are taken as good.
  */
 import type { Clock } from '../../shared/clock.ts';
 import type { FanslySessionHealth, HealthSource, SyncRound } from '../../shared/desktop-bridge.ts';
 import type { Desktop } from '../platform/platform.ts';
 import type { WriteRuntimeLog } from '../runtime/log.ts';
-import type { CreatorDirectory } from '../service/creators.ts';
+import type { CreatorDirectory, SyncCreatorEntry } from '../service/creators.ts';
+import { type OthersAccount, WRONG_ACCOUNT } from '../sessions/accounts.ts';
 import { nothing, type WindowChannels } from '../window/channels.ts';
 import type { MainWindow } from '../window/main-window.ts';
 import { type MaySeeCreator, onlySeen } from '../window/may-see.ts';
@@ -32,6 +33,8 @@ export interface SessionHealth {
   ) => FanslySessionHealth | null;
   /** A creator's page looks signed in: where the sign-in counts as ended, a sync finds out whether it works again. */
   noteSignedInPage: (creatorId: number) => void;
+  /** Whose account a creator's session is signed in to; null when it is her own. */
+  noteAccount: (creator: SyncCreatorEntry, account: OthersAccount | null) => void;
 }
 
 interface HealthOptions {
@@ -53,18 +56,21 @@ export const isFanslyAuthenticationFailure = (reason: string | null | undefined)
 
 export function createSessionHealth(options: HealthOptions): SessionHealth {
   const { channels, creators, maySeeCreator, mainWindow, desktop, recover, clock, log } = options;
-  const loginRequired = new Map<number, FanslySessionHealth>();
+  /** The creators whose sign-in doesn't work, or isn't theirs. */
+  const troubled = new Map<number, FanslySessionHealth>();
+  /** What was noted last of each creator's account. */
+  const accounts = new Map<number, OthersAccount | null>();
   const noticedAt = new Map<number, number>();
   const recoveries = new Map<number, { startedAt: number; running: boolean }>();
 
   channels.answer('fansly:session-health', nothing, async () => ({
     ok: true,
-    sessions: await onlySeen([...loginRequired.values()], maySeeCreator),
+    sessions: await onlySeen([...troubled.values()], maySeeCreator),
   }));
 
   // The next workspace's creators may go by the same ids.
   channels.listen('sync:signed-out', nothing, () => {
-    for (const memory of [loginRequired, noticedAt, recoveries]) memory.clear();
+    for (const memory of [troubled, accounts, noticedAt, recoveries]) memory.clear();
   });
 
   function recordFanslyOperationResult(
@@ -103,40 +109,55 @@ export function createSessionHealth(options: HealthOptions): SessionHealth {
     status: FanslySessionHealth['status'],
     reason: string,
     source: HealthSource,
+    account?: FanslySessionHealth['account'],
   ): FanslySessionHealth {
     const creator = creators.getCreatorById(creatorId);
     const creatorName = creator?.display_name || creator?.handle || `Creator ${creatorId}`;
-    const health = { creatorId, creatorName, status, reason, source, detectedAt: clock.now() };
-    const wasRequired = loginRequired.has(creatorId);
+    const detectedAt = clock.now();
+    const health = {
+      creatorId,
+      creatorName,
+      status,
+      reason,
+      source,
+      detectedAt,
+      ...(account && { account }),
+    };
+    const before = troubled.get(creatorId)?.status;
     if (status === 'active') {
-      if (!loginRequired.delete(creatorId)) return health;
+      if (!troubled.delete(creatorId)) return health;
       log('fansly-session', `Session recovered for creator ${creatorId} source=${source}`);
     } else {
-      loginRequired.set(creatorId, health);
-      log('fansly-session', `Login required for creator ${creatorId} reason=${reason} source=${source}`);
+      troubled.set(creatorId, health);
+      const what = status === 'login_required' ? 'Login required' : 'Wrong account';
+      log('fansly-session', `${what} for creator ${creatorId} reason=${reason} source=${source}`);
     }
-    void tell(health, wasRequired);
+    void tell(health, before === status);
     return health;
   }
 
-  async function tell(health: FanslySessionHealth, wasRequired: boolean) {
+  async function tell(health: FanslySessionHealth, isRepeated: boolean) {
     const { creatorId, status } = health;
     if (!(await maySeeCreator(creatorId))) return;
     // A later state may have been told meanwhile.
-    if (loginRequired.has(creatorId) !== (status === 'login_required')) return;
+    if ((troubled.get(creatorId)?.status ?? 'active') !== status) return;
     mainWindow.push('dovra:fansly-session-state', health);
-    if (status === 'login_required') notify(health, wasRequired);
+    if (status !== 'active') notify(health, isRepeated);
   }
 
-  function notify(health: FanslySessionHealth, wasRequired: boolean) {
-    const { creatorId, creatorName } = health;
+  function notify(health: FanslySessionHealth, isRepeated: boolean) {
+    const { creatorId, creatorName, status } = health;
     const now = clock.millis();
     const recently = now - (noticedAt.get(creatorId) ?? -Infinity) < NOTICE_PAUSE_MS;
-    if (!desktop.supportsNotices || (wasRequired && recently)) return;
+    if (!desktop.supportsNotices || (isRepeated && recently)) return;
     noticedAt.set(creatorId, now);
+    const [title, body] =
+      status === 'login_required'
+        ? ['Fansly-inloggning krävs', 'Ondi är pausad för modellen tills Fansly-sessionen har kopplats igen.']
+        : ['Fel Fansly-konto', 'Inget läses eller skickas för modellen förrän rätt konto är inloggat.'];
     desktop.showNotice({
-      title: `Fansly-inloggning krävs · ${creatorName}`,
-      body: 'Ondi är pausad för modellen tills Fansly-sessionen har kopplats igen.',
+      title: `${title} · ${creatorName}`,
+      body,
       onClick: () => {
         void mainWindow.focusDesktopApp();
         // Somebody else may sit there by now.
@@ -147,10 +168,26 @@ export function createSessionHealth(options: HealthOptions): SessionHealth {
     });
   }
 
+  async function noteOthers(creatorId: number, others: OthersAccount) {
+    const { username, owner } = others;
+    // Who works with one creator doesn't learn of the others.
+    const isOwnerSeen = owner !== null && (await maySeeCreator(owner.id));
+    const name = isOwnerSeen ? owner.display_name || owner.handle : '';
+    if (accounts.get(creatorId) !== others) return;
+    const account = { handle: username && `@${username}`, owner: name ?? '' };
+    publish(creatorId, 'wrong_account', WRONG_ACCOUNT, 'account', account);
+  }
+
   return {
     recordFanslyOperationResult,
     noteSignedInPage(creatorId) {
-      if (loginRequired.has(creatorId)) startRecovery(creatorId, SIGN_IN_CHECK_PAUSE_MS);
+      if (troubled.get(creatorId)?.status === 'login_required')
+        startRecovery(creatorId, SIGN_IN_CHECK_PAUSE_MS);
+    },
+    noteAccount({ id }, account) {
+      accounts.set(id, account);
+      if (account) void noteOthers(id, account);
+      else if (troubled.get(id)?.status === 'wrong_account') publish(id, 'active', 'ok', 'account');
     },
   };
 }

@@ -11,6 +11,7 @@ import type { ServiceClient } from '../service/client.ts';
 import { createCreatorDirectory } from '../service/creators.ts';
 import { createSyncEngine } from '../sync-engine/sync-engine.ts';
 import { createPurchaseAlerts } from './alerts.ts';
+import { ownAccounts } from '../testing/own-accounts.ts';
 
 const earnings = 'https://apiv3.fansly.com/api/v1/account/wallets/earnings';
 const minute = 60_000;
@@ -77,6 +78,7 @@ async function play(seed: number) {
       creators,
       views: { disposeHiddenView: async () => undefined } as never,
       http: async () => Response.json({}),
+      accounts: ownAccounts,
       intervalMs: 0,
       apiHeaders: () => undefined,
       checkpointCreatorSession: async () => true,

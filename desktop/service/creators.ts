@@ -8,6 +8,8 @@ const creatorEntry = z.looseObject({
   platform_creator_id: z.string().nullable(),
   handle: z.string().nullable(),
   display_name: z.string().nullable(),
+  /** Of her account at Fansly; empty while she is known by her handle alone. */
+  account_id: z.string().nullish(),
   agency_session_namespace: z.string().nullable(),
   /** Of which Fansly has told the whole income, the oldest first. */
   told_periods: z.array(z.object({ fromDay: z.string(), until: z.string() })).optional(),

@@ -39,12 +39,14 @@ interface KeeperOptions {
   userDataPath: string;
   site: FanslySite;
   isFanslyUrl: IsFanslyUrl;
+  /** Hears with what each session's requests are signed. */
+  onToken: (session: string, token: string) => void;
   clock: Clock;
   log: WriteRuntimeLog;
 }
 
 export function createSessionKeeper(options: KeeperOptions): SessionKeeper {
-  const { platform, userDataPath, site, isFanslyUrl, clock, log } = options;
+  const { platform, userDataPath, site, isFanslyUrl, onToken, clock, log } = options;
   const api = new URL(site.apiOrigin);
   const protectedSessions = new Set<Partition>();
   const apiHeaders = new Map<Partition, ApiHeaders>();
@@ -69,6 +71,7 @@ export function createSessionKeeper(options: KeeperOptions): SessionKeeper {
         const signed = signingHeaders(headers);
         if (!signed.authorization) return;
         apiHeaders.set(session, signed);
+        onToken(session.name, signed.authorization);
         const pages = platform
           .pages()
           .filter((page) => page.kind === 'embedded' && page.partition === session);

@@ -9,6 +9,7 @@ import { isFanslyRevenueUrl } from '../../shared/fansly/revenue-address.ts';
 import { desktopSize, type HiddenViews } from '../browser-view-lifecycle.ts';
 import type { HiddenPage, Page } from '../platform/platform.ts';
 import type { SyncCreatorEntry } from '../service/creators.ts';
+import { type SessionAccounts, WRONG_ACCOUNT } from '../sessions/accounts.ts';
 import type { EarningsList, ReadEarlierEarnings } from './earlier-earnings.ts';
 import type { EarningsPage } from './earnings-page.ts';
 import type { CaptureCreatorMetrics } from './follower-count.ts';
@@ -63,6 +64,7 @@ export interface CreatorSyncOptions {
   posts: Pick<RevenuePosts, 'postSyncComplete'>;
   readEarlierEarnings: ReadEarlierEarnings;
   captureCreatorMetrics: CaptureCreatorMetrics;
+  accounts: Pick<SessionAccounts, 'isOthers' | 'whenOwn'>;
   /** Puts the creator's session on disk. */
   checkpointCreatorSession: (partition: string, reason: CheckpointReason) => Promise<boolean>;
   pause: Pause;
@@ -72,6 +74,7 @@ export interface CreatorSyncOptions {
 
 type Outcome = Pick<CreatorSyncResult, 'ok' | 'reason'>;
 const signedOut: Outcome = { ok: false, reason: 'fansly_session_not_logged_in' };
+const wrongAccount: Outcome = { ok: false, reason: WRONG_ACCOUNT };
 
 export const isSignedOut = (outcome: Outcome | undefined): boolean => outcome?.reason === signedOut.reason;
 
@@ -91,6 +94,7 @@ export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
         view = page;
         const pace = reason === 'manual' ? manual : background;
         outcome = await readRevenue(creator, page, pace, wasSignedOut).catch(failed);
+        if (outcome === wrongAccount) return;
         // Last, so that a change of Fansly's profile pages can't disturb the revenue.
         await options.captureCreatorMetrics(creator, page);
         await options.checkpointCreatorSession(partition, 'after-sync');
@@ -126,7 +130,12 @@ export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
     }
     log(`Sync earnings page loaded for creator ${creator.id}`);
     await pause(...pace.settleMs);
-    if (await capture.waitForRevenueCapture(creator, pace.captureMs)) {
+    const hasRevenue = await capture.waitForRevenueCapture(creator, pace.captureMs);
+    if (await options.accounts.isOthers(interactivePartitionForCreator(creator))) {
+      log(`Sync skipped creator ${creator.id}: the session is signed in to another account`);
+      return wrongAccount;
+    }
+    if (hasRevenue) {
       if (heard.earnings) {
         await options.readEarlierEarnings(creator, page, heard.earnings, pace === manual);
       }
@@ -145,8 +154,10 @@ export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
       wants: ({ url, status }) => status >= 200 && status < 300 && isFanslyRevenueUrl(url),
       response({ url }, body) {
         const answer: unknown = JSON.parse(body);
-        intake.ingestNetworkRevenue(creator.id, answer, url);
-        if (revenueAnswerOf(url) === 'earnings') heard.earnings ??= { url, answer };
+        options.accounts.whenOwn(interactivePartitionForCreator(creator), () => {
+          intake.ingestNetworkRevenue(creator.id, answer, url);
+          if (revenueAnswerOf(url) === 'earnings') heard.earnings ??= { url, answer };
+        });
       },
       failed: (error) => log(`Unreadable answer to creator ${creator.id}: ${error.message}`),
     });

@@ -1,16 +1,16 @@
 /** Records each creator's follower count, once a day. */
 import type { Clock } from '../../shared/clock.ts';
+import { isAccountId } from '../../shared/fansly/account.ts';
 import { interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
 import { extractProfileCounts, parseProfileCount } from '../../shared/fansly/profile-text.ts';
-import { recordOf, recordsOf } from '../../shared/fansly/records.ts';
 import type { FanslySite } from '../../shared/fansly/site.ts';
+import { AccountRefusal, createAccountLookup } from '../fansly/account-lookup.ts';
 import type { Page } from '../platform/platform.ts';
 import { failureOf, type ServiceClient } from '../service/client.ts';
 import type { SyncCreatorEntry } from '../service/creators.ts';
 import type { ReadPage } from './page-text.ts';
 import type { Pause } from './pauses.ts';
 
-const LOOKUP_TIMEOUT_MS = 8_000;
 const READINGS = 7;
 
 /** The page's text, and what its elements say to those who can't see them. */
@@ -34,27 +34,28 @@ interface MetricsOptions {
 }
 
 export function createFollowerCount(options: MetricsOptions): CaptureCreatorMetrics {
-  const { site, service, http, readPage, pause, clock, log } = options;
+  const { site, service, readPage, pause, clock, log } = options;
+  const lookUpAccount = createAccountLookup(options);
   const attemptedDay = new Map<number, string>();
 
-  async function lookUp(handle: string, platformId: string) {
-    const giveUp = new AbortController();
-    const timer = clock.after(LOOKUP_TIMEOUT_MS, () => giveUp.abort());
+  /** Null where Fansly doesn't tell. */
+  async function lookUp({ id, account_id, platform_creator_id }: SyncCreatorEntry, handle: string) {
+    const platformId = (platform_creator_id ?? '').trim();
+    const known = account_id || (isAccountId(platformId) ? platformId : '');
     try {
-      const address = `${site.apiOrigin}/api/v1/account?usernames=${encodeURIComponent(handle)}`;
-      const response = await http(address, {
-        headers: { Accept: 'application/json' },
-        credentials: 'omit',
-        signal: giveUp.signal,
-      });
-      if (!response.ok) return 0;
-      const account = recordsOf(recordOf(await response.json()).response).find(
-        ({ username }) => String(username).toLowerCase() === handle.toLowerCase(),
-      );
-      const isOther = /^\d{8,}$/.test(platformId) && String(account?.id) !== platformId;
-      return isOther ? 0 : Math.max(0, Number(account?.followCount) || 0);
-    } finally {
-      timer.cancel();
+      const account =
+        (account_id && (await lookUpAccount({ id: account_id }))) ||
+        (await lookUpAccount({ username: handle }));
+      if (!account || (known && account.id !== known)) return null;
+      // She may have taken another name.
+      if (account_id && account.username !== handle) {
+        const body = { accountId: account_id, handle: account.username };
+        await service.post(`/api/internal/creators/${id}/account`, body);
+      }
+      return account;
+    } catch (error) {
+      if (error instanceof AccountRefusal) return null;
+      throw error;
     }
   }
 
@@ -80,8 +81,8 @@ export function createFollowerCount(options: MetricsOptions): CaptureCreatorMetr
     attemptedDay.set(creator.id, day);
     if (!/^[\w.-]{2,80}$/.test(handle)) return;
     try {
-      const platformId = (creator.platform_creator_id ?? '').trim();
-      const followersCount = (await lookUp(handle, platformId)) || (await readProfile(handle, page));
+      const account = await lookUp(creator, handle);
+      const followersCount = account?.followCount || (await readProfile(account?.username ?? handle, page));
       if (!followersCount) {
         log(`Creator metrics unavailable for ${creator.id}: Fansly returned no verified follower count`);
         return;

@@ -11,6 +11,7 @@ import type { ServiceAnswer } from '../service/client.ts';
 import { createCreatorDirectory } from '../service/creators.ts';
 import { followersIn } from './follower-count.ts';
 import { createSyncEngine } from './sync-engine.ts';
+import { ownAccounts } from '../testing/own-accounts.ts';
 
 const api = 'https://apiv3.fansly.com/api/v1/account/wallets/earnings';
 const earningsPage = 'https://fansly.com/creator/earnings/statistics';
@@ -92,6 +93,7 @@ async function setUp({
     creators,
     views,
     http: async () => Response.json({ response: [] }),
+    accounts: ownAccounts,
     intervalMs: 0,
     apiHeaders: () => ({ authorization: 'token' }),
     checkpointCreatorSession: async () => true,

@@ -47,6 +47,7 @@ export interface SyncEngineOptions {
   creators: CreatorDirectory;
   views: HiddenViews;
   http: typeof fetch;
+  accounts: CreatorSyncOptions['accounts'];
   /** Between the beginnings of two rounds. */
   intervalMs: number;
   checkpointCreatorSession: CreatorSyncOptions['checkpointCreatorSession'];

@@ -2,6 +2,8 @@
  * The headers that sign a request as the creator's. They are worth as much as a password, so they stay in memory:
  * after a reload the shell sends them anew.
  */
+import { findFanslyAuthToken } from '../../shared/fansly/account.ts';
+
 export interface ApiHeaders {
   readFanslyApiHeaders(): Record<string, string>;
   hasAuthorization(): boolean;
@@ -12,13 +14,12 @@ export interface ApiHeaders {
 }
 
 const ACCEPT = 'application/json, text/plain, */*';
-const TOKEN = /^eyJ[\w-]*\.[\w-]+\./;
 
 export function createApiHeaders(storage: Storage): ApiHeaders {
   let remembered: Record<string, string> = {};
 
   function readFanslyApiHeaders() {
-    const { accept = ACCEPT, authorization = findFanslyAuthToken(storage), ...others } = remembered;
+    const { accept = ACCEPT, authorization = storedToken(storage), ...others } = remembered;
     return { Accept: accept, ...others, ...(authorization && { authorization }) };
   }
 
@@ -37,27 +38,13 @@ export function createApiHeaders(storage: Storage): ApiHeaders {
   };
 }
 
-/** The token with which the page itself signs its requests: the first value of its storage that looks like one. */
-function findFanslyAuthToken(storage: Storage): string {
+/** The token with which the page itself signs its requests. */
+export function storedToken(storage: Storage): string {
   try {
-    for (let index = 0; index < storage.length; index += 1) {
-      const value = storage.getItem(storage.key(index) ?? '')?.trim() ?? '';
-      const token = TOKEN.test(value) ? value : tokenWithin(value);
-      if (token) return token;
-    }
+    const names = Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? '');
+    return findFanslyAuthToken(names.map((name) => storage.getItem(name) ?? ''));
   } catch {
     // A page without storage has no token.
-  }
-  return '';
-}
-
-function tokenWithin(value: string): string {
-  if (!value.startsWith('{')) return '';
-  try {
-    const record = JSON.parse(value) as { token?: unknown; authToken?: unknown; auth?: { token?: unknown } };
-    const token = record.token || record.authToken || record.auth?.token;
-    return typeof token === 'string' && TOKEN.test(token.trim()) ? token.trim() : '';
-  } catch {
     return '';
   }
 }

@@ -6,6 +6,7 @@ import type { Settlement } from '../store/settlement.ts';
 import { createDraftRoutes } from './chats/extension-socket-drafts.ts';
 import type { ExtensionTabs } from './chats/extension-socket-tabs.ts';
 import { createMessageRoutes } from './chats/messages.ts';
+import { createCreatorAccountRoute } from './creators/creators-account.ts';
 import { createCreatorConnectionRoutes } from './creators/creators-connection.ts';
 import { createCreatorRoutes } from './creators/creators-routes.ts';
 import { creatorsWithStats } from './creators/creators.ts';
@@ -71,6 +72,7 @@ export function crmRoutes(
     ['POST', '/api/creators/:id/assignments', requireAuth, requireOwner, creators.assign],
     ['GET', '/api/internal/creators', requireInternal, connections.syncList],
     ['POST', '/api/internal/creators/:id/connection', requireInternal, connections.confirm],
+    ['POST', '/api/internal/creators/:id/account', requireInternal, createCreatorAccountRoute(deps)],
     ['POST', '/api/creator-metrics', requireAuth, metrics.report],
     ['POST', '/api/internal/creator-metrics', requireInternal, metrics.reportInternally],
 

@@ -12,6 +12,8 @@ export const creators = table(
     /** `handle:<handle>`, an id that the caller gave, or the placeholder's id. */
     platform_creator_id: 'TEXT NOT NULL',
     handle: 'TEXT',
+    /** The id of her account at Fansly; nothing until she has been seen signed in there. */
+    account_id: 'TEXT',
     display_name: 'TEXT',
     /** An image data URL that was uploaded here, or nothing. */
     avatar_url: 'TEXT',

@@ -62,6 +62,8 @@ export interface PagePushes {
   /** How the session's own pages sign their API requests, by lower-case name. */
   'dovra-fansly-api-headers': Readonly<Record<string, string>>;
   'dovra-own-message': OwnMessage;
+  /** Whether the page's session is signed in to another account than its creator's. */
+  'dovra-fansly-account': { isOthers: boolean };
   /** By how many milliseconds Fansly's clock is ahead of this machine's. */
   'dovra-fansly-clock': number;
   /** Fansly has announced something that the shell could not read itself. */
@@ -79,6 +81,8 @@ export type PageRefusal = { ok: false; reason: string };
 
 /** A page asks, the shell answers. A request that is not allowed is answered too, with a `PageRefusal`. */
 export interface PageRequests {
+  /** Whose account the page is signed in to, by its token; empty when that doesn't tell. */
+  'fansly:account': { payload: { accountId: string }; answer: { isOthers: boolean } | PageRefusal };
   /** A real click at a point of the page's viewport. */
   'fansly:inject-click': {
     payload: { x: number; y: number };

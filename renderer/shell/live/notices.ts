@@ -8,7 +8,7 @@ const toastTime = 6_500;
 export interface NoticesState {
   /** The last purchase, while its toast shows. */
   purchase: PurchaseAlert | null;
-  /** Creators whose Fansly session needs a new login. */
+  /** Creators whose Fansly session needs a new login, or is signed in to another account than theirs. */
   sessions: FanslySessionHealth[];
 }
 
@@ -70,7 +70,7 @@ export function createNotices(
 export function withSession(sessions: FanslySessionHealth[], health: FanslySessionHealth) {
   if (!health.creatorId) return sessions;
   const isHers = ({ creatorId }: FanslySessionHealth) => creatorId === health.creatorId;
-  if (health.status !== 'login_required') return sessions.filter((known) => !isHers(known));
+  if (health.status === 'active') return sessions.filter((known) => !isHers(known));
   return sessions.some(isHers)
     ? sessions.map((known) => (isHers(known) ? health : known))
     : [...sessions, health];

@@ -86,4 +86,4 @@ const firstFailure = (round: SyncRound | null | undefined) => {
   return failed && (failed.reason ?? '');
 };
 
-const needsLogin = (reason: string) => /login|session/i.test(reason);
+const needsLogin = (reason: string) => /login|session|wrong_account/i.test(reason);

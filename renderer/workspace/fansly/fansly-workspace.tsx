@@ -7,7 +7,7 @@ import { useAppWindow, useCreators, usePreferences } from '../../shell/window-co
 import { CHAT_TOOLS_HEIGHT, ChatTools } from '../chat-tools/chat-tools.tsx';
 import { makeRoom } from '../chat-tools/make-room.ts';
 import { FanCommercePanel, NoChatPanel } from '../history/fan-commerce-panel.tsx';
-import { partitionOf } from '../pages/front.ts';
+import { partitionOf } from '../pages/partition.ts';
 import { runInPage } from '../pages/run-in-page.ts';
 import { startAddress } from '../pages/sections.ts';
 import { StageMessage } from '../pages/stage-message.tsx';
@@ -17,6 +17,7 @@ import { CreatorBrowserList } from './creator-browser-list.tsx';
 import type { Desk } from './desk.ts';
 import styles from './fansly-workspace.module.css';
 import { OnlineFansDialog } from './online-fans-dialog.tsx';
+import { WrongAccount } from './wrong-account.tsx';
 import { DeskProvider, useDesk, useFront, usePage } from './use-desk.ts';
 
 const ScriptSendPreview = lazy(() => import('../scripts/script-send-preview.tsx'));
@@ -38,6 +39,7 @@ export default function FanslyWorkspaceView({ desk }: { desk: Desk }) {
           <PageStack />
           <AbsentCreator />
           <OpenChatTools />
+          <WrongAccount />
         </div>
         <OpenChatHistory />
         {isInView && <Dialogs />}

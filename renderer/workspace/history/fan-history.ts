@@ -4,7 +4,8 @@ import type { FanEarningsContext } from '../../../shared/fansly/fan-earnings.ts'
 import { createRecent } from '../../../shared/recent.ts';
 import type { AppWindow } from '../../shell/app-window.ts';
 import { messageOf } from '../../shell/data/service.ts';
-import { partitionOf, type Front } from '../pages/front.ts';
+import { type Front } from '../pages/front.ts';
+import { partitionOf } from '../pages/partition.ts';
 import { handleKey } from '../pages/page-state.ts';
 import type { OpenChat } from '../scripts/chat-scripts.ts';
 

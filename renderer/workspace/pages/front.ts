@@ -1,6 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { CreatorWithStats } from '../../../shared/creators.ts';
-import { creatorPartitionName, sessionNamespace } from '../../../shared/fansly/partitions.ts';
 import type { AppWindow } from '../../shell/app-window.ts';
 import { creatorSets } from '../../shell/state/creator-sets.ts';
 import type { OpenChat } from '../scripts/chat-scripts.ts';
@@ -55,14 +54,4 @@ export function hostedCreators({
     if (value !== list) visible = creatorSets((list = value)).visible;
     return visible;
   };
-}
-
-/** The session in which the creator is signed in to Fansly. */
-export const partitionOf = (app: Pick<AppWindow, 'session'>, creatorId: number): string =>
-  creatorPartitionName(sessionNamespaceOf(app), creatorId);
-
-/** What tells this agency's Fansly sessions from another's on the same machine. */
-export function sessionNamespaceOf({ session }: Pick<AppWindow, 'session'>): string {
-  const { agency } = session.state.getState().auth;
-  return sessionNamespace(agency?.sessionNamespace, agency?.slug, agency?.id);
 }

@@ -3,6 +3,8 @@ import type { EmbeddedPageElement } from '../../../shared/embedded-page.ts';
 import { SNAPSHOT_REQUEST, type HostMessage } from '../../../shared/fansly/host-messages.ts';
 import type { AppWindow } from '../../shell/app-window.ts';
 import { createForwarding } from './forwarding.ts';
+import { partitionOf } from './partition.ts';
+import { startAddress } from './sections.ts';
 import { mergeFanslySnapshot, type PageState } from './page-state.ts';
 
 /** By the creator's id. A page's state is replaced as a whole, so that others' readers notice nothing. */
@@ -11,7 +13,10 @@ export type PageStates = Readonly<Record<number, PageState>>;
 /** The creators' embedded Fansly pages, and what is known of each. */
 export interface FanslyPages {
   states: StoreApi<PageStates>;
+  /** None for a page that is signed in to another account than the creator's: nobody works in it. */
   element(creatorId: number): EmbeddedPageElement | undefined;
+  /** Signs the page's account out, and leads it to Fansly's sign-in. */
+  signInAnew(creatorId: number): Promise<void>;
   /** A page has appeared, or gone with `null`. */
   registerWebview(creatorId: number, element: EmbeddedPageElement | null): void;
   rememberWebviewUrl(creatorId: number, address: string): void;
@@ -31,11 +36,26 @@ export function createFanslyPages(app: AppWindow): FanslyPages {
     states.setState((all) => ({ ...all, [creatorId]: change(all[creatorId] ?? {}) }));
   const requestSnapshot = (creatorId: number) => elements.get(creatorId)?.send(SNAPSHOT_REQUEST, {});
 
+  const isOthers = (creatorId: number) =>
+    app.notices.state
+      .getState()
+      .sessions.some((session) => session.creatorId === creatorId && session.status === 'wrong_account');
+  // What it has shown until then may have been the other account's.
+  app.notices.state.subscribe(() => {
+    for (const [id, { sentAt }] of Object.entries(states.getState())) {
+      if (sentAt && isOthers(Number(id))) update(Number(id), ({ address }) => ({ address }));
+    }
+  });
+
   return {
     states,
     update,
     requestSnapshot,
-    element: (creatorId) => elements.get(creatorId),
+    element: (creatorId) => (isOthers(creatorId) ? undefined : elements.get(creatorId)),
+    async signInAnew(creatorId) {
+      await app.environment.bridge.clearFanslyPartition?.(partitionOf(app, creatorId));
+      elements.get(creatorId)?.load(startAddress);
+    },
     registerWebview(creatorId, element) {
       if (element) elements.set(creatorId, element);
       else {
@@ -49,6 +69,7 @@ export function createFanslyPages(app: AppWindow): FanslyPages {
       requestSnapshot(creatorId);
     },
     handleWebviewMessage(creatorId, message) {
+      if (isOthers(creatorId)) return;
       if (message.type === 'earnings-api') forward.earnings(creatorId, message.payload ?? message);
       if (message.type !== 'snapshot') return;
       const snapshot = (message as HostMessage<'snapshot'>).payload ?? {};

@@ -1,7 +1,8 @@
 import type { StoreApi } from 'zustand/vanilla';
 import type { AppWindow } from '../../shell/app-window.ts';
 import type { DiagnosticsEvent } from '../../shell/live/telemetry.ts';
-import { partitionOf, type Front } from '../pages/front.ts';
+import { type Front } from '../pages/front.ts';
+import { partitionOf } from '../pages/partition.ts';
 import { isSameChat } from '../pages/open-chat.ts';
 import type { FanslyPages } from '../pages/pages.ts';
 import type { OpenChat, ScriptDraft } from '../scripts/chat-scripts.ts';

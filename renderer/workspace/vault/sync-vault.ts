@@ -1,7 +1,7 @@
 import type { StoredVault, VaultAlbum, VaultItem } from '../../../shared/fansly/vault.ts';
 import type { AppWindow } from '../../shell/app-window.ts';
 import { act } from '../../shell/data/service.ts';
-import { partitionOf } from '../pages/front.ts';
+import { partitionOf } from '../pages/partition.ts';
 import type { VaultRow } from './vault-media.ts';
 
 export type VaultSync =

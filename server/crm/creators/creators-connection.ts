@@ -16,7 +16,7 @@ export function createCreatorConnectionRoutes(deps: { db: Writer; clock: Clock; 
 
   function syncList(_request: Request, response: Response): void {
     const creators = db.all<{ id: number }>(
-      `SELECT c.id, c.agency_id, c.platform, c.platform_creator_id, c.handle, c.display_name,
+      `SELECT c.id, c.agency_id, c.platform, c.platform_creator_id, c.handle, c.account_id, c.display_name,
          c.connection_status, c.connection_source, c.is_visible, a.session_namespace AS agency_session_namespace
        FROM creators c JOIN agencies a ON a.id = c.agency_id
        WHERE c.platform = 'fansly' AND c.platform_creator_id <> ?

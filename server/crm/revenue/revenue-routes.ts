@@ -106,7 +106,6 @@ const snapshotBooking = {
     return { figures, ...apply() };
 
     function apply() {
-      takeProfileHandle(db, creatorId, profileHandleOf(body), clock.now());
       if (body.mode === 'absolute' && isMonthAmongKnownDays(db, creatorId, figures, clock)) {
         return applyRestOfMonth(db, creatorId, figures, clock);
       }
@@ -189,23 +188,6 @@ const markConnected = (db: Writer, creatorId: number, now: string) =>
      WHERE id = @creatorId`,
     { creatorId, now },
   );
-
-function profileHandleOf({ profileHandle, rawPayload }: JsonObject): string {
-  const raw = recordOf(rawPayload);
-  return (toText(profileHandle) || toText(raw.profileHandle) || toText(raw.handle)).trim().replace(/^@/, '');
-}
-
-/** The page tells under which handle the creator earns; it becomes the creator's identity. */
-function takeProfileHandle(db: Writer, creatorId: number, handle: string, now: string): void {
-  if (!handle) return;
-  const slug = handle.toLowerCase();
-  db.run(
-    `UPDATE creators SET handle = ?, platform_creator_id = ?,
-       display_name = IIF(TRIM(display_name) <> '' AND display_name IS NOT handle, display_name, ?), updated_at = ?
-     WHERE id = ?`,
-    [`@${handle}`, `handle:${slug}`, slug, now, creatorId],
-  );
-}
 
 /** A lifetime total never falls. */
 function upsertCreatorLifetimeRevenue(db: Writer, creatorId: number, total: number, now: string): void {

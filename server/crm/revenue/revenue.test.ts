@@ -251,16 +251,18 @@ describe('snapshots', () => {
     expect(days(other)).toEqual(['2026-03-01 USD 900 0 0 0 0']);
   });
 
-  test('the page tells the handle, which becomes the identity and names a nameless creator', async () => {
-    const creatorId = service.creator(agencyId, 'before');
-    service.db.run("UPDATE creators SET display_name = '@before' WHERE id = ?", [creatorId]);
-    await report(creatorId, { source: 'fansly-api-monthly', rawPayload: { handle: ' NightOwl ' } });
-    expect(creatorRow(creatorId)).toMatchObject({
-      handle: '@NightOwl',
-      platform_creator_id: 'handle:nightowl',
-      display_name: 'nightowl',
-      connection_status: 'manual',
-    });
+  test('whoever else the page’s text names, the income is the creator’s and her name stays', async () => {
+    const creatorId = service.creator(agencyId, 'hers');
+    service.creator(agencyId, 'colleague');
+    for (const [day, handle] of [
+      ['2026-02-01', '@colleague'],
+      ['2026-02-02', '@fansly.com'],
+    ]) {
+      const figures = { day, mode: 'absolute', totals: { total: 5 } };
+      await report(creatorId, { ...figures, profileHandle: handle, rawPayload: { handle } });
+    }
+    expect(days(creatorId)).toEqual(['2026-02-01 USD 500 0 0 0 0', '2026-02-02 USD 500 0 0 0 0']);
+    expect(creatorRow(creatorId)).toMatchObject({ handle: '@hers', platform_creator_id: 'handle:hers' });
   });
 
   test('a creator is found only in the agency that the report names', async () => {

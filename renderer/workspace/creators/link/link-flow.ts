@@ -19,7 +19,7 @@ import {
   type CreatorForm,
   type CreatorFormStore,
 } from '../creator-form.ts';
-import { partitionOf, sessionNamespaceOf } from '../../pages/front.ts';
+import { partitionOf, sessionNamespaceOf } from '../../pages/partition.ts';
 import type { FanslyPages } from '../../pages/pages.ts';
 import { startAddress } from '../../pages/sections.ts';
 import { isFanslyLoginPath, isLinkReady, type LinkPage } from './link-ready.ts';

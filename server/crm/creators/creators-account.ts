@@ -1,0 +1,80 @@
+import type { Request, Response } from 'express';
+import { isAccountId } from '../../../shared/fansly/account.ts';
+import { fanslyHandleIn, isSameHandle } from '../../../shared/fansly/handles.ts';
+import type { Clock } from '../../base/clock.ts';
+import { refuse } from '../../base/errors.ts';
+import type { FreshState } from '../../base/ports.ts';
+import { recordOf, toNullableInt, toText } from '../../base/values.ts';
+import type { Writer } from '../../store/database.ts';
+import { PLACEHOLDER_CREATOR_ID } from '../../store/defaults.ts';
+import type { CreatorRow } from '../../store/rows.ts';
+
+/**
+ * The shell tells which account at Fansly is the creator's, and what that is called there. An account belongs to one
+ * active creator of the agency.
+ */
+export const createCreatorAccountRoute =
+  ({ db, clock, freshState }: { db: Writer; clock: Clock; freshState: FreshState }) =>
+  (request: Request, response: Response): void => {
+    const body = recordOf(request.body);
+    const accountId = toText(body.accountId);
+    if (!isAccountId(accountId)) refuse(400, 'accountId is required');
+    const creator =
+      db.get<CreatorRow>(
+        `SELECT * FROM creators WHERE id = ? AND platform = 'fansly' AND platform_creator_id <> ?
+         AND status = 'active'`,
+        [toNullableInt(request.params.id), PLACEHOLDER_CREATOR_ID],
+      ) ?? refuse(404, 'Active creator not found');
+    const handle = fanslyHandleIn(toText(body.handle));
+    const owner = ownerOf(db, creator, accountId, handle);
+    if (owner) {
+      const name = owner.display_name || owner.handle;
+      refuse(409, `This Fansly account belongs to ${name}. Sign in with another account.`, {
+        code: 'fansly_account_taken',
+      });
+    }
+    db.transaction(() => keepAccount(db, creator, { accountId, handle, now: clock.now() }));
+    freshState.emitState({ agencyId: creator.agency_id, creatorId: creator.id });
+    response.json({ ok: true, creatorId: creator.id });
+  };
+
+/** Who was linked before accounts were kept has the one that bears her name. */
+function ownerOf(db: Writer, { id, agency_id }: CreatorRow, accountId: string, handle: string) {
+  return db
+    .all<CreatorRow>(
+      `SELECT * FROM creators WHERE agency_id = ? AND id <> ? AND platform = 'fansly' AND status = 'active'`,
+      [agency_id, id],
+    )
+    .find((other) =>
+      other.account_id ? other.account_id === accountId : isSameHandle(other.handle, handle || null),
+    );
+}
+
+interface Account {
+  accountId: string;
+  /** Empty when Fansly didn't tell. */
+  handle: string;
+  now: string;
+}
+
+function keepAccount(db: Writer, creator: CreatorRow, { accountId, handle, now }: Account) {
+  db.run('UPDATE creators SET account_id = ?, updated_at = ? WHERE id = ?', [accountId, now, creator.id]);
+  // Another account has another income, of which nothing has been told yet.
+  if (creator.account_id && creator.account_id !== accountId) {
+    db.run('DELETE FROM revenue_coverage WHERE creator_id = ?', [creator.id]);
+  }
+  if (!handle || creator.handle === `@${handle}`) return;
+  const slug = handle.toLowerCase();
+  db.run(
+    `UPDATE creators SET handle = @handle,
+       display_name = IIF(TRIM(display_name) <> '' AND display_name IS NOT handle, display_name, @slug)
+     WHERE id = @id`,
+    { id: creator.id, handle: `@${handle}`, slug },
+  );
+  // Where an archived creator still has the name's identity, this one keeps her own.
+  db.run(
+    `UPDATE OR IGNORE creators SET platform_creator_id = @identity
+     WHERE id = @id AND platform_creator_id LIKE 'handle:%'`,
+    { id: creator.id, identity: `handle:${slug}` },
+  );
+}
