@@ -90,6 +90,7 @@ async function runShell(
       handle: null,
       display_name: null,
       agency_session_namespace: 'bench',
+      time_zone: 'Europe/Stockholm',
     }));
     for (const [index, entry] of entries.entries()) {
       await signIn(platform.partition(interactivePartitionForCreator(entry)), creators[index]!);

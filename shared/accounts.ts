@@ -75,3 +75,6 @@ export interface CloudHealth {
   /** The name of another workspace on this computer that keeps this one out of the cloud. */
   workspace?: string;
 }
+
+/** Every answer to somebody signed in names the time zone in which the workspace counts its days. */
+export const timeZoneHeader = 'X-Dovra-Time-Zone';

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { firstTimeZone } from '../../shared/calendar.ts';
 import { interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
 import type { ServiceClient } from './client.ts';
 
@@ -11,6 +12,8 @@ const creatorEntry = z.looseObject({
   /** Of her account at Fansly; empty while she is known by her handle alone. */
   account_id: z.string().nullish(),
   agency_session_namespace: z.string().nullable(),
+  /** In which her workspace counts its days; `calendarOf` makes the calendar of it. */
+  time_zone: z.string().default(firstTimeZone),
   /** Of which Fansly has told the whole income, the oldest first. */
   told_periods: z.array(z.object({ fromDay: z.string(), until: z.string() })).optional(),
 });

@@ -23,6 +23,7 @@ import { createNavigation, type Navigation } from './state/navigation.ts';
 import { createPreferences, type Preferences, type Theme } from './state/preferences.ts';
 import { createSession, isOwner, type Session } from './state/session.ts';
 import { createWorkspace, type Workspace } from './state/workspace.ts';
+import { followCalendar, type CalendarState } from './state/workspace-calendar.ts';
 import { textsFor, type Texts } from './texts/texts.tsx';
 
 /** The window's state and the actions on it. Screens read it; none of it needs a page to be tested. */
@@ -36,6 +37,8 @@ export interface AppWindow {
   preferences: Preferences;
   navigation: Navigation;
   workspace: Workspace;
+  /** Whatever is a day in the window is one of the workspace's calendar, not of this computer's. */
+  calendar: CalendarState;
   sync: CreatorSync;
   notices: Notices;
   serviceEnd: ReturnType<typeof watchForServiceEnd>;
@@ -97,6 +100,7 @@ export function createAppWindow(environment: Environment, theme: Theme): AppWind
     preferences,
     navigation,
     workspace,
+    calendar: followCalendar(service),
     report,
     serviceEnd: watchForServiceEnd(service),
     cloud: watchCloud(service, clock),

@@ -1,5 +1,6 @@
-import { createContext, useContext, useMemo } from 'react';
+import { createContext, useCallback, useContext, useMemo, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
+import { every } from '../../shared/clock.ts';
 import type { AppWindow } from './app-window.ts';
 import { hasCloud } from './live/cloud-watch.ts';
 import { creatorSets } from './state/creator-sets.ts';
@@ -24,4 +25,27 @@ export function useCreators() {
   const { value, status } = useStore(useAppWindow().workspace.creators.state);
   const sets = useMemo(() => creatorSets(value), [value]);
   return { ...sets, status };
+}
+
+/** The calendar by which the workspace counts its days. */
+export const useCalendar = () => useStore(useAppWindow().calendar, ({ calendar }) => calendar);
+
+/** The workspace's day. A screen that stays open over midnight, or sleeps through it, goes on with the new one. */
+export function useToday(): string {
+  const { clock } = useAppWindow().environment;
+  const calendar = useCalendar();
+  const follow = useCallback(
+    (look: () => void) => {
+      const timer = every(clock, 30_000, look);
+      window.addEventListener('focus', look);
+      document.addEventListener('visibilitychange', look);
+      return () => {
+        timer.cancel();
+        window.removeEventListener('focus', look);
+        document.removeEventListener('visibilitychange', look);
+      };
+    },
+    [clock],
+  );
+  return useSyncExternalStore(follow, () => calendar.dayOf(clock.millis()));
 }

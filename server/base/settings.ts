@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { readPilotHandle } from '../../shared/agent-pilot.ts';
+import { isTimeZone, machineTimeZone } from '../../shared/calendar.ts';
 import { fanslySite } from '../../shared/fansly/site.ts';
 import { productDomain } from '../../shared/product.ts';
 
@@ -10,6 +11,10 @@ export interface Settings {
   /** A file, or `:memory:`. */
   databasePath: string;
   internalApiToken: string;
+  /** The time zone that an owner wants for the workspace, or empty. */
+  timeZone: string;
+  /** The computer's own, which a workspace that begins here takes. */
+  machineTimeZone: string;
   /** The workspace lives in the cloud account service; the local database is its working copy. */
   cloudOnlyDesktop: boolean;
   appBaseUrl: string;
@@ -61,6 +66,9 @@ export function readSettings(
   const text = (name: string, fallback: string) => env[name] || fallback;
   const address = (name: string, fallback: string) => text(name, fallback).replace(/\/$/, '');
 
+  const timeZone = env.DOVRA_TIME_ZONE?.trim() ?? '';
+  if (timeZone && !isTimeZone(timeZone)) warn(`DOVRA_TIME_ZONE is no time zone ("${timeZone}")`);
+
   const port = number('PORT', 3000);
   const isProduction = env.NODE_ENV === 'production';
   const appBaseUrl = text('APP_BASE_URL', `http://localhost:${port}`);
@@ -72,6 +80,8 @@ export function readSettings(
     isProduction,
     databasePath: text('CRM_DATABASE_PATH', join(appRoot, 'data', 'crm.sqlite')),
     internalApiToken: text('DOVRA_INTERNAL_API_TOKEN', '').trim(),
+    timeZone: isTimeZone(timeZone) ? timeZone : '',
+    machineTimeZone: isTimeZone(env.TZ) ? env.TZ : machineTimeZone(),
     cloudOnlyDesktop: env.DOVRA_CLOUD_ONLY === '1',
     appBaseUrl,
     // Without a cloud the links in e-mails can lead to this service alone.

@@ -25,6 +25,7 @@ import { createWorkspaceLoads } from './workspace-loads.ts';
 import { createWorkspacePulls } from './workspace-pulls.ts';
 import { createWorkspaceSaves } from './workspace-saves.ts';
 import { createWorkspaceTies } from './workspace-ties.ts';
+import { createWorkspaceZone } from './workspace-zone.ts';
 
 /** What signing in and out does with the cloud's side of a workspace. */
 export interface CloudWorkspace {
@@ -65,12 +66,19 @@ export function createCloud(deps: {
   const ties = createWorkspaceTies(deps);
   const ownChanges = createOwnChanges(deps);
   const teamAccess = createTeamAccess(deps);
+  const saveNews = (agencyId: number) => {
+    ownChanges.add(agencyId);
+    saves.queueDesktopStateSync(agencyId, { immediate: true });
+  };
+  const zone = createWorkspaceZone({
+    ...deps,
+    isHere: (agencyId) => !settings.cloudOnlyDesktop || ties.get(agencyId) !== undefined,
+    onChange: saveNews,
+  });
   const hydrateDesktopState = createHydrateDesktopState(db, {
     access: teamAccess,
-    onAhead(agencyId) {
-      ownChanges.add(agencyId);
-      saves.queueDesktopStateSync(agencyId, { immediate: true });
-    },
+    zone,
+    onAhead: saveNews,
   });
   const otherWorkspaces = createOtherWorkspaces({ ...deps, ties, ownChanges });
   const copies = { ...deps, ties, hydrateDesktopState, ownChanges, otherWorkspaces, teamAccess };
@@ -121,6 +129,7 @@ export function createCloud(deps: {
     resumeTies({ ...deps, ties, saves, ownChanges }),
     cloudSnapshotReadGate({ ...deps, ties, loads, pulls }),
     holdPullsDuringChanges({ ties }),
+    zone.tell,
   ];
 
   return {

@@ -7,6 +7,7 @@ import { type Staging, openStaging } from '../store/staging.ts';
 import type { ReceivedState } from './desktop-state-reader.ts';
 import type { TeamAccess } from './team-access.ts';
 import { desktopStateTables, linksOf } from './workspace-tables.ts';
+import type { WorkspaceZone } from './workspace-zone.ts';
 
 const rowsInStep = 2000;
 
@@ -31,18 +32,19 @@ export type HydrateDesktopState = (
   use?: (incoming: Incoming) => void | Promise<void>,
 ) => Promise<void>;
 
-export function createHydrateDesktopState(
-  db: Store,
-  team?: {
-    access: TeamAccess;
-    /** What this machine knows of who may work with whom is ahead of the state that was loaded. */
-    onAhead: (agencyId: number) => void;
-  },
-): HydrateDesktopState {
+/** What comes together by rules of its own. */
+interface Team {
+  access: TeamAccess;
+  zone: Pick<WorkspaceZone, 'zoneOf' | 'settle'>;
+  /** What this machine knows of the team or the calendar is ahead of the state that was loaded. */
+  onAhead: (agencyId: number) => void;
+}
+
+export function createHydrateDesktopState(db: Store, team?: Team): HydrateDesktopState {
   let previous: Promise<unknown> = Promise.resolve();
   return (agencyId, state, use = ({ swapIn }) => swapIn()) => {
     const turn = previous.then(async () => {
-      const isAhead = await hydrate(db, team?.access, agencyId, state, use);
+      const isAhead = await hydrate(db, team, agencyId, state, use);
       if (isAhead) team!.onAhead(agencyId);
     });
     previous = turn.catch(() => {});
@@ -52,7 +54,7 @@ export function createHydrateDesktopState(
 
 async function hydrate(
   db: Store,
-  access: TeamAccess | undefined,
+  { access, zone }: Partial<Team> = {},
   agencyId: number,
   state: ReceivedState,
   use: (incoming: Incoming) => void | Promise<void>,
@@ -82,11 +84,13 @@ async function hydrate(
       name: (table) => staging.name(table),
       swapIn(then) {
         access?.note(agencyId);
+        const zoneBefore = zone?.zoneOf(agencyId);
         staging.write(() => (isAhead = access?.mergeInto((table) => staging.name(table)) ?? false));
         staging.swapIn({
           emptied: [outdated, 'cloud_revisions'],
           followUp() {
             isAhead = access?.follow(agencyId) || isAhead;
+            isAhead = zone?.settle(agencyId, zoneBefore) || isAhead;
             then?.();
           },
         });

@@ -60,7 +60,7 @@ const ids = (rows: { id: number }[]) => rows.map(({ id }) => id);
 test('the placeholder stays out, and no row names one that isn’t there', async () => {
   const document = await exported(filled());
   expect(Object.keys(document).slice(0, 3)).toEqual(['version', 'creators', 'scripts']);
-  expect(Object.keys(document)).toHaveLength(30);
+  expect(Object.keys(document)).toHaveLength(31);
   expect(document).toMatchObject({
     version: 1,
     uiPreferences: {},

@@ -8,6 +8,8 @@ export type Row = Record<string, Value>;
 export const bookedTables = ['events', 'media_sales', 'revenue_events', 'daily_stats', 'revenue_coverage'];
 /** Of creators that both have, the record of who works with whom decides; those added here bring theirs along. */
 export const assignments = 'creator_employee_assignments';
+/** Have rules of their own for what holds when two machines differ. */
+const settled = new Set(['creator_access', 'workspace_calendar']);
 /** Follow from other rows. */
 const counted: Record<string, readonly string[]> = {
   creators: ['lifetime_revenue_cents'],
@@ -56,8 +58,7 @@ export type FollowedTable = ReturnType<typeof describe>;
 export const followedTables = (db: Reader): FollowedTable[] =>
   ['creators', assignments, ...desktopStateTables.map(([, table]) => table)]
     .filter(
-      (name, index, all) =>
-        !bookedTables.includes(name) && name !== 'creator_access' && all.indexOf(name) === index,
+      (name, index, all) => !bookedTables.includes(name) && !settled.has(name) && all.indexOf(name) === index,
     )
     .map((name) => describe(db, name));
 

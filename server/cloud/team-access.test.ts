@@ -191,7 +191,7 @@ test('a copy that an older version saved takes nothing away, and brings nothing 
   await save(ada);
   const copy = cloud.workspace('north');
   const { creatorAccess, ...older } = copy.state;
-  expect(creatorAccess).toHaveLength(2);
+  expect(creatorAccess.filter(({ status }: any) => status !== 'time-zone')).toHaveLength(2);
   Object.assign(copy, { state: older, revision: copy.revision + 1 });
 
   // The machine that hadn't heard of the removal is the first to pull.

@@ -10,6 +10,7 @@ import { allTables, columns } from '../store/schema.ts';
 export const desktopStateTables = [
   ['creators', 'creators'],
   ['creatorAccess', 'creator_access'],
+  ['workspaceCalendar', 'workspace_calendar'],
   ['tags', 'tags'],
   ['fans', 'fans'],
   ['fanAliases', 'fan_aliases'],
@@ -49,6 +50,7 @@ const chosenByAgency = new Set([
   'revenue_goals',
   'ai_agent_settings',
   'ai_agent_drafts',
+  'workspace_calendar',
 ]);
 
 /** Held rows of the placeholder in older copies. */
@@ -127,7 +129,7 @@ export function workspaceQuery(db: Reader, table: string): WorkspaceQuery {
   });
   const order = names.includes('id')
     ? ['id']
-    : ['creator_id', 'fan_id', 'tag_id', 'day', 'email'].filter((name) => names.includes(name));
+    : ['creator_id', 'fan_id', 'tag_id', 'day', 'email', 'agency_id'].filter((name) => names.includes(name));
   return {
     columns: names,
     values: Object.fromEntries(values) as Record<string, string>,

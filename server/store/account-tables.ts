@@ -183,6 +183,14 @@ export const creatorAccess = table(
   { constraints: ['PRIMARY KEY(creator_id, email)'] },
 );
 
+/** The time zone whose days the workspace counts, on all machines alike. It travels with the workspace. */
+export const workspaceCalendar = table('workspace_calendar', {
+  agency_id: 'INTEGER NOT NULL PRIMARY KEY REFERENCES agencies(id) ON DELETE CASCADE',
+  time_zone: 'TEXT NOT NULL',
+  /** When a setting named the zone, in milliseconds: the last one holds. 0 for that of the first owner's computer. */
+  named_at: 'INTEGER NOT NULL DEFAULT 0',
+});
+
 /** The revision of its cloud copy that an agency's rows stand on. Beyond it they may hold changes of their own. */
 export const cloudRevisions = table('cloud_revisions', {
   agency_id: 'INTEGER NOT NULL PRIMARY KEY REFERENCES agencies(id) ON DELETE CASCADE',
@@ -254,6 +262,7 @@ export const accountTables = [
   emailOutbox,
   creatorEmployeeAssignments,
   creatorAccess,
+  workspaceCalendar,
   cloudRevisions,
   ownChanges,
   ownBookings,

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
+import { dayIn } from './calendars.ts';
 
 export type Value = string | number | bigint | boolean | null | Uint8Array;
 export type Params = readonly Value[] | Readonly<Record<string, Value>>;
@@ -62,6 +63,9 @@ export function openDatabase(path: string, options: { readonly?: boolean } = {})
 
   // The database's own LOWER leaves every letter beyond A to Z as it is.
   connection.function('fold', { deterministic: true }, (text) => String(text ?? '').toLowerCase());
+
+  // For triggers. The day of a stored time by a zone's calendar, as far as the time can be read.
+  connection.function('day_in', { deterministic: true }, (time, zone) => dayIn(String(time), zone));
 
   // Never prepared ahead: this setting changes when its statement is prepared, not when it runs.
   const waitForDisk = (wait: boolean) => connection.pragma(`synchronous = ${wait ? 'FULL' : 'NORMAL'}`);

@@ -8,7 +8,8 @@ export interface RequestOptions {
 }
 
 /** How one request ended: with a status, or without an answer. */
-export type RequestOutcome = { path: string; status: number } | { path: string; error: unknown };
+export type RequestOutcome =
+  { path: string; status: number; headers: Headers } | { path: string; error: unknown };
 
 /** The way to the local service, which every request of the window takes. */
 export interface Service {
@@ -37,7 +38,7 @@ export function createService(
             body: JSON.stringify(body),
           }),
         });
-        report({ path, status: response.status });
+        report({ path, status: response.status, headers: response.headers });
         return response;
       } catch (error) {
         if (signal?.aborted) throw error;

@@ -3,6 +3,7 @@ import type { Clock } from '../../base/clock.ts';
 import { refuse } from '../../base/errors.ts';
 import type { FreshState } from '../../base/ports.ts';
 import { recordOf, toNullableInt, toText } from '../../base/values.ts';
+import { workspaceCalendar } from '../../store/calendars.ts';
 import type { Writer } from '../../store/database.ts';
 import { toldPeriodsOf } from '../revenue/told-days.ts';
 import { PLACEHOLDER_CREATOR_ID } from '../../store/defaults.ts';
@@ -15,7 +16,7 @@ export function createCreatorConnectionRoutes(deps: { db: Writer; clock: Clock; 
   return { syncList, confirm } satisfies Record<string, RequestHandler>;
 
   function syncList(_request: Request, response: Response): void {
-    const creators = db.all<{ id: number }>(
+    const creators = db.all<{ id: number; agency_id: number }>(
       `SELECT c.id, c.agency_id, c.platform, c.platform_creator_id, c.handle, c.account_id, c.display_name,
          c.connection_status, c.connection_source, c.is_visible, a.session_namespace AS agency_session_namespace
        FROM creators c JOIN agencies a ON a.id = c.agency_id
@@ -25,7 +26,11 @@ export function createCreatorConnectionRoutes(deps: { db: Writer; clock: Clock; 
       [PLACEHOLDER_CREATOR_ID],
     );
     response.json({
-      creators: creators.map((creator) => ({ ...creator, told_periods: toldPeriodsOf(db, creator.id) })),
+      creators: creators.map((creator) => ({
+        ...creator,
+        time_zone: workspaceCalendar(db, creator.agency_id).timeZone,
+        told_periods: toldPeriodsOf(db, creator.id),
+      })),
     });
   }
 
