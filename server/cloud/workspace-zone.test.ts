@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { timeZoneHeader } from '../../shared/accounts.ts';
 import { cloudOnly, sessionCookie } from '../testing/cloud-service.ts';
-import { type CloudStandIn, startCloudStandIn } from '../testing/cloud-stand-in.ts';
+import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { type Caller, type TestService, caller, startTestService } from '../testing/test-service.ts';
 
 const minute = 60_000;
