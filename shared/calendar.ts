@@ -9,11 +9,11 @@ const dayMs = 86_400_000;
 export interface Calendar {
   readonly timeZone: string;
   /** The day on which an instant falls. */
-  dayOf(instant: number | Date): string;
+  dayOf: (instant: number | Date) => string;
   /** The day's first instant. Its end is the next day's: it may last 23 or 25 hours. */
-  startOf(day: string): number;
+  startOf: (day: string) => number;
   /** When the day after that of the instant begins. */
-  nextMidnight(instant: number | Date): number;
+  nextMidnight: (instant: number | Date) => number;
 }
 
 /** How far the zone is from UTC in the course of one day of UTC's. */

@@ -81,8 +81,7 @@ test('copies that older builds save neither lose the zone nor change it', async 
   await owner.window.post('/api/creators', { handle: 'one', displayName: 'One' });
   await save(owner);
   const saveAsBefore = () => {
-    const { workspaceCalendar: _, ...older } = copy().state;
-    copy().state = older;
+    delete copy().state.workspaceCalendar;
     copy().revision += 1;
   };
   await share();
