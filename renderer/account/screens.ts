@@ -1,5 +1,6 @@
 import { lazyScreen, type CreateScreenGroup } from '../shell/screen-group.ts';
 import { IconSettings, IconUsers } from '../shell/ui/icons.ts';
+import { createUnsavedProfile } from './settings/use-profile.ts';
 
 export const accountScreens: CreateScreenGroup = () => ({
   views: [
@@ -15,7 +16,9 @@ export const accountScreens: CreateScreenGroup = () => ({
       id: 'settings',
       label: ['Settings', 'Inställningar'],
       Icon: IconSettings,
-      Screen: lazyScreen(() => import('./settings/settings-workspace.tsx')),
+      Screen: lazyScreen(() => import('./settings/settings-workspace.tsx'), {
+        unsaved: createUnsavedProfile(),
+      }),
       isPersonal: true,
     },
   ],

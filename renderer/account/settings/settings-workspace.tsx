@@ -11,18 +11,23 @@ import { GeneralSection } from './general-section.tsx';
 import { SecuritySection } from './security-section.tsx';
 import styles from './settings-workspace.module.css';
 import { useOutcome } from './use-outcome.ts';
-import { useProfile } from './use-profile.ts';
+import { type UnsavedProfile, useProfile } from './use-profile.ts';
 import { useAlertHealth } from './use-settings-health.ts';
 
 export type SettingsTab = 'general' | 'features' | 'agency' | 'account' | 'security' | 'about';
 
+interface SettingsWorkspaceProps {
+  unsaved: UnsavedProfile;
+  initialTab?: SettingsTab;
+}
+
 /** All that can be set for this computer, the account and the agency. */
-export default function SettingsWorkspace({ initialTab = 'general' }: { initialTab?: SettingsTab }) {
+export default function SettingsWorkspace({ unsaved, initialTab = 'general' }: SettingsWorkspaceProps) {
   const { t, say } = useTexts();
   const { agency } = useAuth();
   const [current, setCurrent] = useState(initialTab);
   const outcome = useOutcome();
-  const profile = useProfile(outcome);
+  const profile = useProfile(outcome, unsaved);
   const alerts = useAlertHealth();
   const owner = isOwner(agency);
 

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { createStore, useStore, type StoreApi } from 'zustand';
 import type { AuthPayload } from '../../../shared/accounts.ts';
 import { act } from '../../shell/data/service.ts';
 import { useAppWindow, useAuth } from '../../shell/window-context.tsx';
@@ -10,8 +11,13 @@ export interface ProfileForm {
   email: string;
 }
 
+/** What was typed, and the account that it was typed for. It outlasts the screen. */
+export type UnsavedProfile = StoreApi<{ key: string; form: ProfileForm | null }>;
+
+export const createUnsavedProfile = (): UnsavedProfile => createStore(() => ({ key: '', form: null }));
+
 /** The form behind the agency's and the account's section. It follows the account whenever that changes. */
-export function useProfile(outcome: Outcome) {
+export function useProfile(outcome: Outcome, unsaved: UnsavedProfile) {
   const { service, session, texts } = useAppWindow();
   const { agency, user } = useAuth();
   const stored = {
@@ -20,14 +26,14 @@ export function useProfile(outcome: Outcome) {
     email: user?.email ?? '',
   };
   const key = JSON.stringify(stored);
-  const [edited, setEdited] = useState({ key, form: stored });
+  const edited = useStore(unsaved);
   const [saving, setSaving] = useState(false);
-  const form: ProfileForm = edited.key === key ? edited.form : stored;
+  const form = (edited.key === key && edited.form) || stored;
 
   return {
     form,
     saving,
-    change: (patch: Partial<ProfileForm>) => setEdited({ key, form: { ...form, ...patch } }),
+    change: (patch: Partial<ProfileForm>) => unsaved.setState({ key, form: { ...form, ...patch } }),
     async save() {
       setSaving(true);
       await outcome.run('Could not save profile', async () => {

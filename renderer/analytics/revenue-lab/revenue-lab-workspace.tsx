@@ -49,6 +49,7 @@ export default function RevenueLabWorkspace({ data, scan, reports }: RevenueLabW
       <ScanLine scan={scan} />
       {loading && !report && (
         <div className={styles.waiting} role="status" aria-busy="true">
+          <span>{say('Loading Revenue Lab…', 'Laddar Revenue Lab…')}</span>
           <i />
           <i />
           <i />
