@@ -47,6 +47,8 @@ test.each([
     CRM_DATABASE_PATH: databasePath,
     DOVRA_CLOUD_ONLY: cloudOnly,
     DOVRA_SKIP_LEGACY_CREATOR_MIGRATION: skipLegacy,
+    // A file keeps unsaved work itself.
+    DOVRA_UNSAVED_WORK_PATH: database === 'file' ? '' : join(data, '../unsaved-work'),
   });
   expect(run()).toEqual({ databasePath, serviceEnvironment });
 });

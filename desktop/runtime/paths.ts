@@ -18,7 +18,10 @@ export interface RuntimePaths {
   databasePath: string;
   /** What the service finds in its environment. */
   serviceEnvironment: Record<
-    'CRM_DATABASE_PATH' | 'DOVRA_CLOUD_ONLY' | 'DOVRA_SKIP_LEGACY_CREATOR_MIGRATION',
+    | 'CRM_DATABASE_PATH'
+    | 'DOVRA_CLOUD_ONLY'
+    | 'DOVRA_SKIP_LEGACY_CREATOR_MIGRATION'
+    | 'DOVRA_UNSAVED_WORK_PATH',
     string
   >;
 }
@@ -50,6 +53,7 @@ export function prepareRuntimePaths(options: RuntimePathOptions): RuntimePaths {
       DOVRA_CLOUD_ONLY: env.DOVRA_CLOUD_ONLY || (packaged ? '1' : '0'),
       DOVRA_SKIP_LEGACY_CREATOR_MIGRATION:
         env.DOVRA_SKIP_LEGACY_CREATOR_MIGRATION || (databasePath === inMemory ? '1' : '0'),
+      DOVRA_UNSAVED_WORK_PATH: databasePath === inMemory ? join(userDataPath, 'unsaved-work') : '',
     },
   };
 }

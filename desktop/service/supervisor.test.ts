@@ -61,6 +61,7 @@ function machine({ env = {}, starts = true }: { env?: NodeJS.ProcessEnv; starts?
         CRM_DATABASE_PATH: '/data/crm.sqlite',
         DOVRA_CLOUD_ONLY: '0',
         DOVRA_SKIP_LEGACY_CREATOR_MIGRATION: '0',
+        DOVRA_UNSAVED_WORK_PATH: '',
       },
     }),
     launch,
@@ -98,6 +99,7 @@ test('the service gets its port, its database, the token, and all that the shell
       CRM_DATABASE_PATH: '/data/crm.sqlite',
       DOVRA_CLOUD_ONLY: '0',
       DOVRA_SKIP_LEGACY_CREATOR_MIGRATION: '0',
+      DOVRA_UNSAVED_WORK_PATH: '',
       DOVRA_INTERNAL_API_TOKEN: 'token',
     },
   ]);

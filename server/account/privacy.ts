@@ -98,7 +98,7 @@ export function createPrivacyRoutes(deps: {
         response.status(answer.status).json(answer.body);
         return;
       }
-      workspaceCopy.unbind(agency.id);
+      workspaceCopy.forget(agency.id);
       try {
         deleteAgencyRows(agency.id);
       } catch (error) {
@@ -129,7 +129,7 @@ export function createPrivacyRoutes(deps: {
       'SELECT u.email FROM agency_memberships m JOIN users u ON u.id = m.user_id WHERE m.agency_id = ?',
       [agency.id],
     );
-    workspaceCopy.unbind(agency.id);
+    workspaceCopy.forget(agency.id);
     deleteAgencyRows(agency.id);
     // An address that takes no mail changes nothing about the deletion.
     await Promise.all(

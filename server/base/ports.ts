@@ -39,8 +39,8 @@ export interface WorkspaceCopy {
   desktopState(agencyId: number): Promise<Blob>;
   /** Uploads nothing of the agency until the returned function is called; then what changed meanwhile is saved. */
   holdSaves(agencyId: number): () => void;
-  /** Ends the agency's tie to the cloud: no timer and no waiting save uploads it any more. */
-  unbind(agencyId: number): void;
+  /** The workspace is deleted: no timer and no waiting save uploads it any more, and nothing of it is kept. */
+  forget(agencyId: number): void;
 }
 
 /**

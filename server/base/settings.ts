@@ -10,6 +10,8 @@ export interface Settings {
   isProduction: boolean;
   /** A file, or `:memory:`. */
   databasePath: string;
+  /** Where work lies that the cloud doesn't have yet, when the database is in memory; empty keeps none. */
+  unsavedWorkFolder: string;
   internalApiToken: string;
   /** The time zone that an owner wants for the workspace, or empty. */
   timeZone: string;
@@ -79,6 +81,7 @@ export function readSettings(
     port,
     isProduction,
     databasePath: text('CRM_DATABASE_PATH', join(appRoot, 'data', 'crm.sqlite')),
+    unsavedWorkFolder: text('DOVRA_UNSAVED_WORK_PATH', ''),
     internalApiToken: text('DOVRA_INTERNAL_API_TOKEN', '').trim(),
     timeZone: isTimeZone(timeZone) ? timeZone : '',
     machineTimeZone: isTimeZone(env.TZ) ? env.TZ : machineTimeZone(),

@@ -13,12 +13,13 @@ import type { Settlement } from '../store/settlement.ts';
 import type { CloudAccountClient } from './account-client.ts';
 import { createMirror } from './mirror.ts';
 import { type LocalIdentity, createProvisioning } from './provisioning.ts';
-import { cloudSnapshotReadGate, holdPullsDuringChanges, resumeTies } from './read-gate.ts';
+import { answerOnceKept, cloudSnapshotReadGate, holdPullsDuringChanges, resumeTies } from './read-gate.ts';
 import { createClaim } from './claims.ts';
 import { createCopiesRoutes } from './copies-routes.ts';
 import { createSessionChecks } from './session-checks.ts';
 import { createHydrateDesktopState } from './desktop-state-load.ts';
 import { createOtherWorkspaces } from './other-workspaces.ts';
+import { createKeptWork } from './kept-work.ts';
 import { createOwnChanges } from './own-changes.ts';
 import { createTeamAccess } from './team-access.ts';
 import { createWorkspaceLoads } from './workspace-loads.ts';
@@ -81,7 +82,8 @@ export function createCloud(deps: {
     onAhead: saveNews,
   });
   const otherWorkspaces = createOtherWorkspaces({ ...deps, ties, ownChanges });
-  const copies = { ...deps, ties, hydrateDesktopState, ownChanges, otherWorkspaces, teamAccess };
+  const keptWork = createKeptWork({ ...deps, ownChanges, teamAccess, folder: settings.unsavedWorkFolder });
+  const copies = { ...deps, ties, hydrateDesktopState, ownChanges, otherWorkspaces, teamAccess, keptWork };
   const pulls = createWorkspacePulls(copies);
   const saves = createWorkspaceSaves({ ...copies, pulls });
   const loads = createWorkspaceLoads({ ...copies, saves });
@@ -107,7 +109,10 @@ export function createCloud(deps: {
   const workspaceCopy: WorkspaceCopy = {
     desktopState: saves.exportedState,
     holdSaves: saves.holdSaves,
-    unbind: ties.unbind,
+    forget(agencyId) {
+      ties.unbind(agencyId);
+      keptWork.forget(agencyId);
+    },
   };
   const cloudWorkspace: CloudWorkspace = {
     signIn(confirmed, password) {
@@ -129,6 +134,7 @@ export function createCloud(deps: {
     resumeTies({ ...deps, ties, saves, ownChanges }),
     cloudSnapshotReadGate({ ...deps, ties, loads, pulls }),
     holdPullsDuringChanges({ ties }),
+    answerOnceKept({ keptWork }),
     zone.tell,
   ];
 
@@ -150,6 +156,7 @@ export function createCloud(deps: {
       const timeIsUp = new Promise<void>((resolve) => void clock.after(lastSavesMs, resolve));
       await Promise.race([saved, timeIsUp]);
       for (const { agencyId } of ties.all()) ties.unbind(agencyId);
+      await keptWork.close();
       await Promise.race([mirror.close(), timeIsUp]);
     },
   };

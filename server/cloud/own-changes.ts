@@ -9,6 +9,7 @@ import { noticeOlderBuilds } from './older-builds.ts';
 import { type Change, attemptOnCopy, createMakeAgain } from './own-changes-again.ts';
 import { type Row, followedTables } from './own-changes-tables.ts';
 import { readDifferences } from './own-differences.ts';
+import { type LeftWork, createReadLeftWork } from './left-work.ts';
 import { createOwnNotes } from './own-notes.ts';
 
 // Other devices save to the same copy in the cloud. When one of them was faster, its copy is loaded here and what was
@@ -84,6 +85,9 @@ export function createOwnChanges(deps: {
     forgetSent: notes.forgetSent,
     /** Before a save: a full disk, say, may have kept some of the changes from being made again. */
     finish,
+    /** For keeping the changes outside these tables: `renew` takes them back. */
+    takeTouched: notes.takeTouched,
+    readLeft: createReadLeftWork({ db, readFans }, tables, notes),
     /** The agency's rows don't stand on what the cloud has, so whatever differs counts as changed here. */
     unfollow(agencyId: number): void {
       db.run('UPDATE cloud_revisions SET is_followed = 0 WHERE agency_id = ?', [agencyId]);
@@ -96,17 +100,19 @@ export function createOwnChanges(deps: {
       ]),
     /**
      * Puts a copy of the agency's workspace in place, with the own changes on top if there are any. Answers whether there
-     * are. Those to another agency's have to be saved before.
+     * are. Those to another agency's have to be saved or kept before. `left` are changes from before these tables knew the
+     * agency.
      */
-    renew(agencyId: number, revision: number, incoming: Incoming): boolean {
+    renew(agencyId: number, revision: number, incoming: Incoming, left?: LeftWork): boolean {
       finish();
       const isFollowed = db.value<number>('SELECT is_followed FROM cloud_revisions WHERE agency_id = ?', [
         agencyId,
       ]);
-      let changes: Change[] = [];
+      const returning = isFollowed === undefined ? left : undefined;
+      let changes = returning?.changes ?? [];
       if (isFollowed === 1) changes = notes.readChanges(agencyId);
       else if (isFollowed === 0) changes = readDifferences({ ...deps, tables }, agencyId, incoming);
-      const fans = readFans(changes).map((fan) => ({ fan }));
+      const fans = (returning?.fans ?? readFans(changes)).map((fan) => ({ fan }));
       // With triggers on them, tables can't be emptied and filled as a whole.
       notes.stopFollowing();
       try {
@@ -118,6 +124,13 @@ export function createOwnChanges(deps: {
             'INSERT OR REPLACE INTO cloud_revisions (agency_id, revision, is_followed) VALUES (?, ?, 1)',
             [agencyId, revision],
           );
+          for (const booking of returning?.bookings ?? []) {
+            db.run(
+              `INSERT INTO own_bookings (agency_id, creator_id, name, input, event_id)
+               VALUES (@agency_id, @creator_id, @name, @input, @event_id)`,
+              booking,
+            );
+          }
           const bookings = db.value<number>('SELECT COUNT(*) FROM own_bookings') ? [{}] : [];
           for (const change of [...fans, ...changes, ...bookings]) {
             db.run('INSERT INTO own_changes_left (agency_id, change) VALUES (?, ?)', [

@@ -34,6 +34,9 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
   type Event = (typeof events)[number];
   // Counts what bookings have written.
   db.exec('CREATE TEMP TABLE own_written (times INTEGER); INSERT INTO own_written VALUES (0)');
+  // Rows that were written since `takeTouched` was last called, but for new ones with ids.
+  db.exec('CREATE TEMP TABLE own_touched (name TEXT, id INTEGER, PRIMARY KEY (name, id)) WITHOUT ROWID');
+  let takenIds = new Map<string, number>();
 
   const differs = (names: readonly string[]) =>
     names.length
@@ -50,6 +53,7 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
       WHEN ${isUpdate ? `${differs(columns(db, name))} AND` : ''} ${agency} IN (SELECT agency_id FROM main.cloud_revisions)
       BEGIN
         ${counted && `UPDATE own_written SET times = times + (${counted});`}
+        INSERT INTO own_touched VALUES ('${name}', ${row}.rowid) ON CONFLICT DO NOTHING;
         INSERT INTO own_changes (agency_id, table_name, row_id, before, is_incidental)
         VALUES (${agency}, '${name}', ${row}.rowid, ${before}, ${isWorthless})
         ON CONFLICT DO UPDATE SET is_incidental = false WHERE is_incidental AND NOT excluded.is_incidental;
@@ -125,39 +129,80 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
     );
   }
 
-  function readChanges(agencyId: number): Change[] {
-    return tables.flatMap((table) => {
-      const { name, names, isNumbered } = table;
-      const now = rowAsJson('own', names);
-      const firstId = isNumbered
-        ? (db.value<number>('SELECT own FROM own_first_ids WHERE agency_id = ? AND table_name = ?', [
-            agencyId,
-            name,
-          ]) ?? 0)
-        : Number.MAX_SAFE_INTEGER;
-      const noted = db.all<{ before: string | null; now: string | null }>(
-        // Of two notes on a row the sent one is the older.
-        `SELECT before, MAX(is_sent), (SELECT ${now} FROM ${name} own WHERE own.rowid = row_id) AS now
-         FROM own_changes WHERE agency_id = ? AND table_name = ? AND row_id <= ? GROUP BY row_id`,
-        [agencyId, name, firstId],
-      );
-      const added = db.all<{ now: string }>(
-        `SELECT ${now} AS now FROM ${name} own WHERE own.rowid > ? AND ${agencyOf(db, name, 'own')} = ?`,
-        [firstId, agencyId],
-      );
-      return [...noted, ...added.map((row) => ({ ...row, before: null }))].flatMap((noted): Change[] => {
-        const before = noted.before === null ? undefined : (safeJson(noted.before) as Row);
-        const now = noted.now === null ? undefined : (safeJson(noted.now) as Row);
-        // Where rows have no ids of their own, a new one may have got the number of a deleted one.
-        const isAnother = before && now && table.key.some((column) => before[column] !== now[column]);
-        return isAnother
-          ? [
-              { table: name, before },
-              { table: name, now },
-            ]
-          : [{ table: name, before, now }];
-      });
+  /** The changed rows of one table, or of those of them with these ids. */
+  function readRows(
+    agencyId: number,
+    table: FollowedTable,
+    ids?: readonly number[],
+  ): { id: number; changes: Change[] }[] {
+    const { name, names, isNumbered } = table;
+    const now = rowAsJson('own', names);
+    const firstId = isNumbered
+      ? (db.value<number>('SELECT own FROM own_first_ids WHERE agency_id = ? AND table_name = ?', [
+          agencyId,
+          name,
+        ]) ?? 0)
+      : Number.MAX_SAFE_INTEGER;
+    const among = (column: string) => (ids ? `AND ${column} IN (SELECT value FROM json_each(@ids))` : '');
+    const params = { agencyId, name, firstId, ids: ids ? JSON.stringify(ids) : null };
+    const noted = db.all<{ id: number; before: string | null; now: string | null }>(
+      // Of two notes on a row the sent one is the older.
+      `SELECT row_id AS id, before, MAX(is_sent), (SELECT ${now} FROM ${name} own WHERE own.rowid = row_id) AS now
+       FROM own_changes WHERE agency_id = @agencyId AND table_name = @name AND row_id <= @firstId ${among('row_id')}
+       GROUP BY row_id`,
+      params,
+    );
+    const added = db.all<{ id: number; now: string }>(
+      `SELECT own.rowid AS id, ${now} AS now FROM ${name} own
+       WHERE own.rowid > @firstId ${among('own.rowid')} AND ${agencyOf(db, name, 'own')} = @agencyId`,
+      params,
+    );
+    return [...noted, ...added.map((row) => ({ ...row, before: null }))].map((noted) => {
+      const before = noted.before === null ? undefined : (safeJson(noted.before) as Row);
+      const now = noted.now === null ? undefined : (safeJson(noted.now) as Row);
+      // Where rows have no ids of their own, a new one may have got the number of a deleted one.
+      const isAnother = before && now && table.key.some((column) => before[column] !== now[column]);
+      const changes = isAnother
+        ? [
+            { table: name, before },
+            { table: name, now },
+          ]
+        : [{ table: name, before, now }];
+      return { id: noted.id, changes };
     });
+  }
+
+  const readChanges = (agencyId: number): Change[] =>
+    tables.flatMap((table) => readRows(agencyId, table).flatMap(({ changes }) => changes));
+
+  const lastIds = () =>
+    new Map(
+      db
+        .all<{ name: string; seq: number }>('SELECT name, seq FROM sqlite_sequence')
+        .map(({ name, seq }) => [name, seq]),
+    );
+
+  /** The ids of all rows that were written since the last call, by table. */
+  function takeTouched(): Map<string, number[]> {
+    const touched = new Map<string, number[]>();
+    const add = ({ name, id }: { name: string; id: number }) => {
+      const ids = touched.get(name);
+      if (ids) ids.push(id);
+      else touched.set(name, [id]);
+    };
+    db.all<{ name: string; id: number }>('SELECT name, id FROM own_touched').forEach(add);
+    if (touched.size) db.run('DELETE FROM own_touched');
+    const ids = lastIds();
+    for (const [name, lastId] of ids) {
+      const since = takenIds.get(name) ?? 0;
+      if (lastId <= since || !(name === 'own_bookings' || tables.some((table) => table.name === name)))
+        continue;
+      db.all<{ name: string; id: number }>(`SELECT '${name}' AS name, id FROM ${name} WHERE id > ?`, [
+        since,
+      ]).forEach(add);
+    }
+    takenIds = ids;
+    return touched;
   }
 
   const lastId = (name: string) =>
@@ -178,6 +223,8 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
         lastId(name),
       ]);
     }
+    db.run('DELETE FROM own_touched');
+    takenIds = lastIds();
   }
 
   /** Whether there is a row of the agency that was added since. Other agencies' rows take their ids from the same numbers. */
@@ -230,7 +277,9 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
     book,
     follow,
     stopFollowing,
+    readRows,
     readChanges,
+    takeTouched,
     moveIds,
     /** Whether anything was changed here that the cloud doesn't have, as far as is known. */
     has: (agencyId: number): boolean => db.value<number>(hasAny, { agencyId }) === 1,

@@ -1,10 +1,11 @@
-import type { RequestHandler } from 'express';
+import type { RequestHandler, Response } from 'express';
 import type { Sessions } from '../auth/sessions.ts';
 import { readSessionToken } from '../auth/tokens.ts';
 import type { Clock } from '../base/clock.ts';
 import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
 import type { Settings } from '../base/settings.ts';
+import type { KeptWork } from './kept-work.ts';
 import type { OwnChanges } from './own-changes.ts';
 import type { WorkspaceLoads } from './workspace-loads.ts';
 import type { WorkspacePulls } from './workspace-pulls.ts';
@@ -96,6 +97,22 @@ export const resumeTies =
       if (tie && ownChanges.has(agency.id)) {
         deps.saves.queueDesktopStateSync(agency.id, { immediate: true });
       }
+    }
+    next();
+  };
+
+/** Whoever hears that a change is made can rely on it, even if the machine goes down the next moment. */
+export const answerOnceKept =
+  ({ keptWork }: { keptWork: Pick<KeptWork, 'keep'> }): RequestHandler =>
+  (request, response, next) => {
+    if (request.method !== 'GET') {
+      const end = response.end.bind(response) as (...content: unknown[]) => Response;
+      response.end = (...content: unknown[]) => {
+        const keeping = keptWork.keep();
+        if (!keeping) return end(...content);
+        void keeping.then(() => end(...content));
+        return response;
+      };
     }
     next();
   };

@@ -30,6 +30,12 @@ const withStatus = (...statuses: string[]) =>
 const strictness = (status: string) =>
   `CASE ${status} WHEN 'removed' THEN 3 WHEN 'unassigned' THEN 2 WHEN 'assigned' THEN 1 ELSE 0 END`;
 
+/** Of two records the later change holds. */
+const unlessLater = `ON CONFLICT DO UPDATE SET status = excluded.status, expires_at = excluded.expires_at,
+    display_name = excluded.display_name, version = excluded.version
+  WHERE excluded.version > there.version OR excluded.version = there.version
+    AND ${strictness('excluded.status')} > ${strictness('there.status')}`;
+
 export function createTeamAccess({ db, clock }: { db: Writer; clock: Clock }) {
   /** Notes in the record what was changed on this machine. */
   function note(agencyId: number): void {
@@ -191,13 +197,19 @@ export function createTeamAccess({ db, clock }: { db: Writer; clock: Clock }) {
       const { changes } = db.run(
         `INSERT INTO ${staged('creator_access')} AS there SELECT here.* FROM creator_access here
          JOIN creators c ON c.id = here.creator_id
-         JOIN ${staged('creators')} USING (id, agency_id, created_at) WHERE true
-         ON CONFLICT DO UPDATE SET status = excluded.status, expires_at = excluded.expires_at,
-           display_name = excluded.display_name, version = excluded.version
-         WHERE excluded.version > there.version OR excluded.version = there.version
-           AND ${strictness('excluded.status')} > ${strictness('there.status')}`,
+         JOIN ${staged('creators')} USING (id, agency_id, created_at) WHERE true ${unlessLater}`,
       );
       return changes > 0;
+    },
+    /** The same with rows that an earlier run of the service has left. */
+    bringBack(rows: readonly object[], staged: (table: string) => string): void {
+      const names = ['creator_id', 'email', 'display_name', 'status', 'expires_at', 'version'];
+      db.run(
+        `INSERT INTO ${staged('creator_access')} AS there (${names.join()})
+         SELECT ${names.map((name) => `value ->> '${name}'`).join()} FROM json_each(?)
+         WHERE value ->> 'creator_id' IN (SELECT id FROM ${staged('creators')}) ${unlessLater}`,
+        [JSON.stringify(rows)],
+      );
     },
   };
 }

@@ -1,11 +1,14 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Sessions } from '../auth/sessions.ts';
+import { errorMessage } from '../base/errors.ts';
+import type { Log } from '../base/log.ts';
 import type { Settings } from '../base/settings.ts';
 import type { CloudAccountClient } from './account-client.ts';
 import type { HydrateDesktopState } from './desktop-state-load.ts';
 import { noRows } from './desktop-state-reader.ts';
 import { requestDesktopState } from './desktop-state-request.ts';
 import type { OtherWorkspaces } from './other-workspaces.ts';
+import type { KeptWork } from './kept-work.ts';
 import type { OwnChanges } from './own-changes.ts';
 import type { TeamAccess } from './team-access.ts';
 import type { WorkspaceSaves } from './workspace-saves.ts';
@@ -23,13 +26,15 @@ export function createWorkspaceLoads(deps: {
   ties: WorkspaceTies;
   hydrateDesktopState: HydrateDesktopState;
   ownChanges: OwnChanges;
+  keptWork: Pick<KeptWork, 'isOn' | 'keep' | 'read' | 'renew'>;
+  log: Log;
   otherWorkspaces: OtherWorkspaces;
   teamAccess: TeamAccess;
   sessions: Pick<Sessions, 'endSessionsOfAgency'>;
   saves: Pick<WorkspaceSaves, 'saveAll' | 'takeOver' | 'queueDesktopStateSync'>;
   settings: Pick<Settings, 'cloudOnlyDesktop'>;
 }) {
-  const { cloudAccount, ties, saves, ownChanges, otherWorkspaces, settings } = deps;
+  const { cloudAccount, ties, saves, ownChanges, otherWorkspaces, keptWork, settings } = deps;
   const loads = new Map<string, Promise<void>>();
   let lastLoad: Promise<unknown> = Promise.resolve();
 
@@ -74,12 +79,14 @@ export function createWorkspaceLoads(deps: {
       }
       otherWorkspaces.refuseLosses(agencyId);
     }
+    const left = await keptWork.read(agencyId);
     let isDone = false;
     await deps.hydrateDesktopState(agencyId, state ?? noRows, (incoming) => {
       const tie = ties.get(agencyId);
       if (tie !== known) throw new Error('Somebody signed out of the workspace meanwhile');
       const inDanger = ties.all().filter((other) => other !== tie);
-      if (inDanger.some((other) => isUnsaved(other) || other.changing.size > 0)) return;
+      void keptWork.keep();
+      if (inDanger.some((other) => other.changing.size > 0 || (isUnsaved(other) && !keptWork.isOn))) return;
       isDone = true;
       if (tie && tie.revision !== knownRevision) {
         // What was loaded is the older copy.
@@ -89,8 +96,10 @@ export function createWorkspaceLoads(deps: {
       if (!settings.cloudOnlyDesktop) otherWorkspaces.refuseLosses(agencyId);
       const others = otherWorkspaces.tied(agencyId);
       if (!settings.cloudOnlyDesktop) ownChanges.adopt(agencyId);
-      const hasOwnChanges = ownChanges.renew(agencyId, revision, incoming);
+      if (left) deps.teamAccess.bringBack(left.access, incoming.name);
+      const hasOwnChanges = ownChanges.renew(agencyId, revision, incoming, left);
       ties.bind(agencyId, token, revision);
+      keptWork.renew(agencyId);
       if (hasOwnChanges) saves.queueDesktopStateSync(agencyId, { immediate: true });
       // Their rows are gone. Saved like this they would empty their copies, so they are loaded again when next used.
       ties.unbindOthers(agencyId);
@@ -104,11 +113,21 @@ export function createWorkspaceLoads(deps: {
   async function saveChanges(agencyId: number, token: string): Promise<void> {
     for (let round = 0; round < saveRounds; round++) {
       saves.takeOver(agencyId, token);
-      const changing = ties.all().flatMap((tie) => [...tie.changing]);
-      if (!changing.length && !ties.all().some(isUnsaved)) return;
+      // Its own are made again on top of what is loaded. Only others' rows are about to go.
+      const inDanger = ties.all().filter((tie) => !keptWork.isOn || tie.agencyId !== agencyId);
+      const changing = inDanger.flatMap((tie) => [...tie.changing]);
+      if (!changing.length && !inDanger.some(isUnsaved)) return;
       await Promise.all(changing);
-      await saves.saveAll();
+      try {
+        await saves.saveAll(inDanger);
+      } catch (error) {
+        if (!keptWork.isOn) throw error;
+        // It goes up when its agency signs in again. Nobody has to stay outside until then.
+        deps.log.warn(`Unsaved work stays on this computer: ${errorMessage(error)}`);
+        return;
+      }
     }
+    if (keptWork.isOn) return;
     throw new Error(stillChanging);
   }
 

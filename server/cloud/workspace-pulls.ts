@@ -5,6 +5,7 @@ import type { HydrateDesktopState } from './desktop-state-load.ts';
 import { noRows } from './desktop-state-reader.ts';
 import { requestDesktopState } from './desktop-state-request.ts';
 import type { OtherWorkspaces } from './other-workspaces.ts';
+import type { KeptWork } from './kept-work.ts';
 import type { OwnChanges } from './own-changes.ts';
 import { isOwnSave } from './own-saves.ts';
 import { type RefreshOutcome, type Tie, type WorkspaceTies, hasChanges } from './workspace-ties.ts';
@@ -20,6 +21,7 @@ export function createWorkspacePulls(deps: {
   ties: WorkspaceTies;
   hydrateDesktopState: HydrateDesktopState;
   ownChanges: OwnChanges;
+  keptWork: Pick<KeptWork, 'renew'>;
   otherWorkspaces: OtherWorkspaces;
   settings: Pick<Settings, 'stateRefreshIntervalMs'>;
   onRenewed: (agencyId: number) => void;
@@ -60,6 +62,7 @@ export function createWorkspacePulls(deps: {
       deps.otherWorkspaces.refuseAny(tie.agencyId);
       ownChanges.renew(tie.agencyId, revision, incoming);
       ties.standOn(tie, revision);
+      deps.keptWork.renew(tie.agencyId);
       outcome = { ok: true, updated: true, revision };
     });
     if (outcome.updated) deps.onRenewed(tie.agencyId);

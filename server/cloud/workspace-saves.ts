@@ -6,6 +6,7 @@ import type { Store } from '../store/database.ts';
 import { type CloudAccountClient, CloudAccountError, type CloudAnswer } from './account-client.ts';
 import { desktopStateRows } from './desktop-state-export.ts';
 import { readEnvelope } from './desktop-state-reader.ts';
+import type { KeptWork } from './kept-work.ts';
 import type { OwnChanges } from './own-changes.ts';
 import { stateFingerprint } from './own-saves.ts';
 import { workspaceInTheWay } from './other-workspaces.ts';
@@ -40,6 +41,7 @@ export function createWorkspaceSaves(deps: {
   ties: WorkspaceTies;
   pulls: WorkspacePulls;
   ownChanges: OwnChanges;
+  keptWork: Pick<KeptWork, 'keep' | 'renew'>;
   teamAccess: Pick<TeamAccess, 'note'>;
   reconcileStoredOndiDeliveries: (agencyId: number) => void;
 }) {
@@ -70,6 +72,7 @@ export function createWorkspaceSaves(deps: {
             ownChanges.forgetSent(tie.agencyId);
             ties.standOn(tie, Number(answer.body.revision) || revision + 1);
           });
+          deps.keptWork.renew(tie.agencyId);
         }
         return answer.body;
       }
@@ -219,6 +222,7 @@ export function createWorkspaceSaves(deps: {
   }
 
   function queueDesktopStateSync(agencyId: number, { immediate = false } = {}): void {
+    void deps.keptWork.keep();
     const tie = ties.get(agencyId);
     if (!tie || !isWorthSaving(tie)) return;
     tie.dirty = true;
@@ -255,11 +259,11 @@ export function createWorkspaceSaves(deps: {
   }
 
   /**
-   * Saves every workspace that has unsaved changes. Fails when the cloud is away; what it refuses for good is lost and
+   * Saves every workspace that has unsaved changes, or those of some. Fails when the cloud is away; what it refuses for good is lost and
    * doesn't hold anybody up.
    */
-  async function saveAll(): Promise<void> {
-    const unsaved = ties.all().filter(isUnsaved);
+  async function saveAll(among = ties.all()): Promise<void> {
+    const unsaved = among.filter(isUnsaved);
     unsaved.forEach(stopTimers);
     const saves = await hurry(unsaved, () =>
       Promise.allSettled(unsaved.map((tie) => syncDesktopStateToCloud(tie.agencyId))),

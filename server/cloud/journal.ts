@@ -1,0 +1,119 @@
+import { type FileHandle, open, readFile, rename } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { type JsonObject, isRecord, safeJson } from '../base/values.ts';
+
+/** One line of a journal. Of several with one key the last counts. */
+export interface Piece {
+  key: string;
+  /** Absent when nothing is left of it. */
+  work?: JsonObject;
+}
+
+export type Journal = ReturnType<typeof openJournal>;
+
+/**
+ * A file that only this user may read, for work that exists nowhere else. What `add` and `replace` have promised is on
+ * the disk, whatever happens to the process or the machine. Calls that come together share the wait for the disk.
+ */
+export function openJournal(path: string) {
+  let file: FileHandle | undefined;
+  let isEmpty = false;
+  let last: Promise<unknown> = Promise.resolve();
+  let next: { lines: string; done: Promise<void> } | undefined;
+
+  const inTurn = <Result>(work: () => Promise<Result>): Promise<Result> => {
+    const turn = last.then(work);
+    last = turn.catch(() => undefined);
+    return turn;
+  };
+  const opened = async () => (file ??= await create(path, 'a'));
+
+  async function append(lines: string): Promise<void> {
+    const target = await opened();
+    isEmpty = false;
+    await target.appendFile(lines);
+    await target.datasync();
+  }
+
+  async function putInPlace(lines: string): Promise<void> {
+    const target = await opened();
+    if (!lines) {
+      if (isEmpty) return;
+      await target.truncate();
+      await target.datasync();
+      isEmpty = true;
+      return;
+    }
+    const temporary = `${path}.new`;
+    const successor = await create(temporary, 'w');
+    await successor.appendFile(lines);
+    await successor.sync();
+    await successor.close();
+    await target.close();
+    file = undefined;
+    await rename(temporary, path);
+    await syncFolder(path);
+  }
+
+  return {
+    add(pieces: readonly Piece[]): Promise<void> {
+      const lines = pieces.map(toLine).join('');
+      if (next) {
+        next.lines += lines;
+        return next.done;
+      }
+      const batch = { lines, done: Promise.resolve() };
+      next = batch;
+      return (batch.done = inTurn(() => {
+        if (next === batch) next = undefined;
+        return append(batch.lines);
+      }));
+    },
+    /** These are all that is left. */
+    replace(pieces: readonly Piece[]): Promise<void> {
+      next = undefined;
+      return inTurn(() => putInPlace(pieces.map(toLine).join('')));
+    },
+    /** What is left, in the order in which it first came. */
+    read: (): Promise<Piece[]> =>
+      inTurn(async () => {
+        const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
+          if (error.code === 'ENOENT') return '';
+          throw error;
+        });
+        const pieces = new Map<string, Piece>();
+        for (const line of text.split('\n')) {
+          // A machine that went down may have left half a line, which was promised to nobody.
+          const piece = line && safeJson(line);
+          if (isRecord(piece) && typeof piece.key === 'string') {
+            pieces.set(piece.key, piece as unknown as Piece);
+          }
+        }
+        return [...pieces.values()].filter(({ work }) => work);
+      }),
+    close: (): Promise<void> =>
+      inTurn(async () => {
+        await file?.close();
+        file = undefined;
+      }),
+  };
+}
+
+const toLine = (piece: Piece) => `${JSON.stringify(piece)}\n`;
+
+async function create(path: string, flags: 'a' | 'w'): Promise<FileHandle> {
+  const file = await open(path, flags, 0o600);
+  await syncFolder(path);
+  return file;
+}
+
+/** A new name is on the disk only then. Windows can't do it, and doesn't need it. */
+async function syncFolder(path: string): Promise<void> {
+  if (process.platform === 'win32') return;
+  const folder = await open(dirname(path), 'r');
+  try {
+    await folder.sync();
+  } finally {
+    await folder.close();
+  }
+}

@@ -1,0 +1,133 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
+import { patient } from '../../testing/patient.ts';
+import { cloudOnly, sessionCookie } from '../testing/cloud-service.ts';
+import { fakeClock } from '../testing/fake-clock.ts';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
+import { type Caller, type TestService, caller, startTestService } from '../testing/test-service.ts';
+
+let cloud: CloudStandIn;
+let folder: string;
+const started: TestService[] = [];
+
+beforeEach(async () => {
+  cloud = await startCloudStandIn();
+  cloud.account({ email: 'ada@example.com', agency: 'North' });
+  cloud.account({ email: 'bo@example.com', agency: 'South' });
+  folder = join(temporaryFolder(), 'unsaved-work');
+});
+afterEach(async () => {
+  for (const service of started.splice(0)) await service.stop();
+  await cloud.stop();
+});
+
+const until = (check: () => unknown) => vi.waitFor(check, patient);
+const titles = (slug: string) =>
+  cloud
+    .workspace(slug)
+    .state?.scripts.map(({ title }: any) => title)
+    .sort();
+const script = (title: string) => ({ title, body: `${title}!`, category: 'All' });
+const kept = () =>
+  readdirSync(folder)
+    .map((name) => readFileSync(join(folder, name), 'utf8'))
+    .join('');
+
+/** The service on this machine. Whoever doesn't stop it has killed it: it never reaches the cloud again. */
+async function start() {
+  const machine = { isDead: false };
+  const service = await startTestService({
+    clock: fakeClock(),
+    env: { ...cloud.env, ...cloudOnly, DOVRA_UNSAVED_WORK_PATH: folder },
+    http: async (...call) => {
+      if (machine.isDead) throw new TypeError('dead');
+      return fetch(...call);
+    },
+  });
+  started.push(service);
+  return {
+    ...service,
+    kill: () => void (machine.isDead = true),
+    async signIn(email: string): Promise<Caller & { agencyId: number }> {
+      const login = { email, password: 'correct horse battery' };
+      const answer = await service.stranger.post('/api/auth/login', login);
+      expect(answer.status).toBe(200);
+      const cookie = `crm_session=${sessionCookie(answer.headers)}`;
+      return { ...caller(service.baseUrl, { cookie }), agencyId: answer.body.agency.id };
+    },
+  };
+}
+
+test('what was answered before the machine went down is there at the next sign-in, on top of others’ work', async () => {
+  const first = await start();
+  const ada = await first.signIn('ada@example.com');
+  const { body: creator } = await ada.post('/api/creators', { handle: 'nightowl', displayName: 'Night Owl' });
+  const { body: old } = await ada.post('/api/scripts', script('Old'));
+  await ada.post('/api/scripts', script('Gone'));
+  await first.shell.post('/api/cloud/sync', { agencyId: ada.agencyId });
+  await until(() => expect(kept()).toBe(''));
+
+  first.kill();
+  const fan = { platformFanId: '700001', handle: 'sam' };
+  const { body: known } = await ada.post('/api/fans/identify', { creatorId: creator.id, ...fan });
+  await ada.post(`/api/fans/${known.id}/notes`, { body: 'Likes the sea' });
+  await ada.patch(`/api/scripts/${old.id}`, { title: 'Renamed' });
+  await ada.patch(`/api/scripts/${old.id}`, { title: 'Renamed twice' });
+  const gone = (await ada.get('/api/scripts')).body.find(({ title }: any) => title === 'Gone');
+  await ada.delete(`/api/scripts/${gone.id}`);
+  const { body: brief } = await ada.post('/api/scripts', script('Brief'));
+  await ada.delete(`/api/scripts/${brief.id}`);
+  await ada.post('/api/employees/invite', {
+    email: 'eve@example.com',
+    displayName: 'Eve',
+    creatorIds: [creator.id],
+  });
+  const sale = { creatorId: creator.id, type: 'purchase', amountCents: 1500, sourceHash: 'live:1', fan };
+  expect((await first.shell.post('/api/internal/purchase', sale)).status).toBe(200);
+  expect(kept()).toContain('Renamed twice');
+  expect(statSync(join(folder, readdirSync(folder)[0]!)).mode & 0o077).toBe(0);
+
+  const { revision, state } = structuredClone(cloud.workspace('north'));
+  state.scripts.find(({ title }: any) => title === 'Old').price_cents = 900;
+  Object.assign(cloud.workspace('north'), { revision: revision + 1, state });
+
+  const second = await start();
+  const again = await second.signIn('ada@example.com');
+  expect((await again.get('/api/scripts')).body).toMatchObject([
+    { title: 'Renamed twice', price_cents: 900 },
+  ]);
+  second.clock.advance(2000);
+  await until(() => expect(titles('north')).toEqual(['Renamed twice']));
+  expect(cloud.workspace('north').state).toMatchObject({
+    fans: [{ handle: 'sam', total_spend_cents: 1500 }],
+    notes: [{ body: 'Likes the sea' }],
+    events: [{ amount_cents: 1500 }],
+    creatorAccess: [{ email: 'eve@example.com', status: 'invited' }],
+  });
+  await until(() => expect(kept()).toBe(''));
+});
+
+test('unsaved work keeps nobody out, and waits for its own agency', async () => {
+  const service = await start();
+  const ada = await service.signIn('ada@example.com');
+  cloud.always('PUT /desktop-state', { status: 503 });
+  await ada.post('/api/scripts', script('Of the north'));
+  expect((await ada.post('/api/auth/logout')).status).toBe(200);
+
+  const bo = await service.signIn('bo@example.com');
+  expect((await bo.get('/api/scripts')).body).toEqual([]);
+  await bo.post('/api/scripts', script('Of the south'));
+  await bo.post('/api/auth/logout');
+  cloud.always('PUT /desktop-state');
+  for (const [email, slug, title] of [
+    ['ada@example.com', 'north', 'Of the north'],
+    ['bo@example.com', 'south', 'Of the south'],
+  ] as const) {
+    const back = await service.signIn(email);
+    expect((await back.get('/api/scripts')).body).toMatchObject([{ title }]);
+    service.clock.advance(2000);
+    await until(() => expect(titles(slug)).toEqual([title]));
+  }
+});

@@ -1,0 +1,79 @@
+import type { Store, Value } from '../store/database.ts';
+import type { Piece } from './journal.ts';
+import type { Change } from './own-changes-again.ts';
+import type { FollowedTable, Row } from './own-changes-tables.ts';
+import type { OwnNotes } from './own-notes.ts';
+
+/** What was changed here and isn't in the cloud, in a form that outlasts the tables. */
+export interface LeftWork {
+  changes: Change[];
+  /** The fans that changed rows belong to. */
+  fans: Row[];
+  bookings: Row[];
+  /** Who may work with whom. */
+  access: Row[];
+}
+
+/** By table, the ids of its written rows. */
+export type Touched = ReadonlyMap<string, readonly number[]>;
+
+export type ReadLeftWork = ReturnType<typeof createReadLeftWork>;
+
+export function createReadLeftWork(
+  { db, readFans }: { db: Store; readFans: (changes: readonly Change[]) => Row[] },
+  tables: readonly FollowedTable[],
+  notes: Pick<OwnNotes, 'readRows'>,
+) {
+  /** All of it, or the state of what was touched. */
+  return function readLeftWork(agencyId: number, touched?: Touched): Piece[] {
+    const pieces: Piece[] = [];
+    const add = <Kind extends keyof LeftWork>(kind: Kind, table: string, id: Value, work?: LeftWork[Kind]) =>
+      pieces.push({ key: `${table} ${id}`, work: work && { [kind]: work } });
+
+    const changed: Change[] = [];
+    for (const table of tables) {
+      const ids = touched?.get(table.name);
+      if (touched && !ids) continue;
+      const rows = notes.readRows(agencyId, table, ids);
+      const left = new Set(rows.map(({ id }) => id));
+      for (const id of ids ?? []) if (!left.has(id)) add('changes', table.name, id);
+      for (const { id, changes } of rows) {
+        add('changes', table.name, id, changes);
+        changed.push(...changes);
+      }
+    }
+    for (const fan of readFans(changed)) add('fans', 'of fans', fan.id!, [fan]);
+
+    const among = (table: string) => (touched ? JSON.stringify(touched.get(table) ?? []) : null);
+    const bookings = db.all<Row>(
+      `SELECT * FROM own_bookings
+       WHERE agency_id = @agencyId AND (@ids IS NULL OR id IN (SELECT value FROM json_each(@ids)))`,
+      { agencyId, ids: among('own_bookings') },
+    );
+    for (const booking of bookings) add('bookings', 'own_bookings', booking.id!, [booking]);
+    const access = db.all<Row>(
+      `SELECT a.rowid AS row_id, a.* FROM creator_access a WHERE rowid IN (
+         SELECT row_id FROM own_changes WHERE table_name = 'creator_access' AND agency_id = @agencyId)
+       AND (@ids IS NULL OR rowid IN (SELECT value FROM json_each(@ids)))`,
+      { agencyId, ids: among('creator_access') },
+    );
+    for (const { row_id, ...row } of access) add('access', 'creator_access', row_id!, [row]);
+    return pieces;
+  };
+}
+
+/** Puts the pieces together again. Agencies have other ids after each start. */
+export function toLeftWork(agencyId: number, pieces: readonly Piece[]): LeftWork {
+  const left: LeftWork = { changes: [], fans: [], bookings: [], access: [] };
+  const ofAgency = (row: Row): Row => ('agency_id' in row ? { ...row, agency_id: agencyId } : row);
+  for (const { work } of pieces) {
+    const { changes = [], fans = [], bookings = [], access = [] } = work as Partial<LeftWork>;
+    for (const { before, now, ...change } of changes) {
+      left.changes.push({ ...change, before: before && ofAgency(before), now: now && ofAgency(now) });
+    }
+    left.fans.push(...fans);
+    left.bookings.push(...bookings.map(ofAgency));
+    left.access.push(...access);
+  }
+  return left;
+}
