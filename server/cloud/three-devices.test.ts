@@ -17,28 +17,13 @@ const emails = ['ada@example.com', 'bo@example.com', 'eve@example.com'];
 /** Each device has a field of its own to edit, so that the last value is certain. */
 const fields = ['title', 'internal_notes', 'price_cents'] as const;
 
-/** What has to be in the cloud at the end. Of what a killed device hadn't saved yet nobody can tell. */
-function createFacts() {
-  const facts = new Map<string, { value: unknown; unsavedOn?: Device }>();
-  return {
-    set: (unsavedOn: Device, name: string, value: unknown) => void facts.set(name, { value, unsavedOn }),
-    forget: (name: string) => void facts.delete(name),
-    saved(device: Device) {
-      for (const fact of facts.values()) if (fact.unsavedOn === device) fact.unsavedOn = undefined;
-    },
-    killed(device: Device) {
-      for (const [name, { unsavedOn }] of facts) if (unsavedOn === device) facts.delete(name);
-    },
-    all: () => [...facts],
-  };
-}
-
 interface Device {
   email: string;
   clock: FakeClock;
   service: TestService;
-  /** Where it keeps the workspace, unless that lives in the cloud alone. */
-  file?: string;
+  /** Where it keeps the workspace, or in the cloud-only mode what isn't saved yet. */
+  place: string;
+  isCloudOnly: boolean;
   token: string;
   window?: Caller;
   agencyId: number;
@@ -48,14 +33,18 @@ interface Device {
 
 async function startDevice(
   cloud: CloudStandIn,
-  { email, file }: Pick<Device, 'email' | 'file'>,
+  { email, place, isCloudOnly }: Pick<Device, 'email' | 'place' | 'isCloudOnly'>,
   now: string,
 ): Promise<Device> {
   const clock = fakeClock(now);
-  const device = { email, file, clock, token: '', agencyId: 0, creatorId: 0, isCutOff: false } as Device;
+  const rest = { token: '', agencyId: 0, creatorId: 0, isCutOff: false };
+  const device = { email, place, isCloudOnly, clock, ...rest } as Device;
   device.service = await startTestService({
     clock,
-    env: { ...cloud.env, ...(file ? { CRM_DATABASE_PATH: file } : cloudOnly) },
+    env: {
+      ...cloud.env,
+      ...(isCloudOnly ? { ...cloudOnly, DOVRA_UNSAVED_WORK_PATH: place } : { CRM_DATABASE_PATH: place }),
+    },
     http: async (...request) => {
       if (device.isCutOff) throw new TypeError('cut off');
       return fetch(...request);
@@ -65,14 +54,20 @@ async function startDevice(
 }
 
 /** Half a day at three desks of one agency. `random` decides, so that a seed shows the same mix of events again. */
-async function workTogether(random: (below: number) => number, steps: number, folder?: string) {
+async function workTogether(
+  random: (below: number) => number,
+  steps: number,
+  folder: string,
+  isCloudOnly: boolean,
+) {
   const cloud = await startCloudStandIn();
   for (const email of emails) cloud.account({ email, agency: 'North' });
   const start = fakeClock().now();
   const devices = await Promise.all(
-    emails.map((email) => startDevice(cloud, { email, file: folder && join(folder, email) }, start)),
+    emails.map((email) => startDevice(cloud, { email, place: join(folder, email), isCloudOnly }, start)),
   );
-  const facts = createFacts();
+  /** What has to be in the cloud at the end. */
+  const facts = new Map<string, unknown>();
   const pick = <Item>(items: readonly Item[]) => items[random(items.length)]!;
 
   async function pass(ms: number) {
@@ -94,9 +89,8 @@ async function workTogether(random: (below: number) => number, steps: number, fo
     return true;
   }
   async function save(device: Device): Promise<boolean> {
-    if (device.file) return isSaved(device);
+    if (!device.isCloudOnly) return isSaved(device);
     const { body } = await device.service.shell.post('/api/cloud/sync', { agencyId: device.agencyId });
-    if (body.ok) facts.saved(device);
     return body.ok === true;
   }
   /** A workspace in a file has no order to save now: the timers see to it, and whoever reads has it refreshed. */
@@ -115,7 +109,7 @@ async function workTogether(random: (below: number) => number, steps: number, fo
     const { clock, token, window, agencyId, creatorId } = device;
     const started = await startDevice(cloud, device, clock.now());
     // Its session is still good as well.
-    if (device.file && window) {
+    if (!device.isCloudOnly && window) {
       const cookie = `crm_session=${token}`;
       Object.assign(started, { token, agencyId, creatorId });
       started.window = caller(started.service.baseUrl, { cookie });
@@ -148,7 +142,7 @@ async function workTogether(random: (below: number) => number, steps: number, fo
       const { creatorId } = device;
       const script = { title: 'New', body: `Script ${step}`, category: 'All', price_cents: 500, creatorId };
       const { status } = await device.window!.post('/api/scripts', script);
-      if (status === 200) facts.set(device, `script Script ${step}`, true);
+      if (status === 200) facts.set(`script Script ${step}`, true);
     },
     async function editScript(device, step) {
       const script = pick(await scriptsOn(device));
@@ -157,13 +151,13 @@ async function workTogether(random: (below: number) => number, steps: number, fo
       const { status } = script
         ? await device.window!.patch(`/api/scripts/${script.id}`, { [field]: value })
         : { status: 0 };
-      if (status === 200) facts.set(device, `${field} ${script.body}`, value);
+      if (status === 200) facts.set(`${field} ${script.body}`, value);
     },
     async function deleteScript(device, step) {
       const script = step % 3 === 0 && pick(await scriptsOn(device));
       if (script && (await device.window!.delete(`/api/scripts/${script.id}`)).status === 200) {
         // When the answer to its save got lost, its device brings it back. Then it is whole again.
-        for (const kind of ['script', ...fields]) facts.forget(`${kind} ${script.body}`);
+        for (const kind of ['script', ...fields]) facts.delete(`${kind} ${script.body}`);
       }
     },
     async function writeNote(device, step) {
@@ -175,7 +169,7 @@ async function workTogether(random: (below: number) => number, steps: number, fo
         [found].flat().find(({ platform_fan_id }) => platform_fan_id === `handle:${handle}`) ??
         (await window!.post('/api/fans/identify', { creatorId, platformFanId, handle })).body;
       const { status } = await window!.post(`/api/fans/${known.id}/notes`, { body: `Note ${step}` });
-      if (status === 201) facts.set(device, `note Note ${step}`, handle);
+      if (status === 201) facts.set(`note Note ${step}`, handle);
     },
     async function seeSale(device, step) {
       const buyer = random(2) ? random(5) : 10 + step;
@@ -189,7 +183,7 @@ async function workTogether(random: (below: number) => number, steps: number, fo
           ? { sourceHash: `live:${step}`, fan: { platformFanId: `handle:${handle}`, handle } }
           : { sourceHash: `fansly-ppv:${step}:1`, fan: { platformFanId, handle } };
         const { status } = await sell(witness, 10_000 + step, buyer, { ...report, ...media });
-        if (status === 200) facts.set(witness, `sale ${10_000 + step}`, 1);
+        if (status === 200) facts.set(`sale ${10_000 + step}`, 1);
       }
     },
     async function seeTip(device, step) {
@@ -208,7 +202,7 @@ async function workTogether(random: (below: number) => number, steps: number, fo
         const { status } = random(2)
           ? await sell(witness, cents, buyer, toast)
           : await service.shell.post('/api/internal/fan-tips', { creatorId, fan: fan(buyer), tips });
-        if (status === 200) facts.set(witness, `sale ${cents}`, 1);
+        if (status === 200) facts.set(`sale ${cents}`, 1);
       }
     },
     async function readIncome(device) {
@@ -241,11 +235,11 @@ async function workTogether(random: (below: number) => number, steps: number, fo
         if (!reader.window || !reader.creatorId) continue;
         const chat = { creatorId: reader.creatorId, fan: fan(buyer), messages };
         const { status } = await reader.window.post('/api/messages/bulk', chat);
-        if (status === 200) facts.set(reader, `message ${body}`, 1);
+        if (status === 200) facts.set(`message ${body}`, 1);
       }
       if (random(2)) {
         const { status } = await sell(device, 2000 + step, buyer, { sourceHash: `live:${step}` });
-        if (status === 200) facts.set(device, `sale ${2000 + step}`, 1);
+        if (status === 200) facts.set(`sale ${2000 + step}`, 1);
       }
     },
   ];
@@ -261,7 +255,6 @@ async function workTogether(random: (below: number) => number, steps: number, fo
     else if (dice < 92) cloud.next('PUT /desktop-state', { status: 503 });
     else if (dice < 95) {
       if (random(2)) await save(device);
-      if (!device.file) facts.killed(device);
       device.isCutOff = true;
       await restart(device);
     } else if (dice < 97 && (await save(device))) await restart(device);
@@ -290,7 +283,7 @@ async function workTogether(random: (below: number) => number, steps: number, fo
   }
   return {
     state: cloud.workspace('north').state,
-    facts: facts.all(),
+    facts: [...facts],
     sold,
     databases: devices.map(({ service }) => service.db),
     stop: async () => {
@@ -334,13 +327,18 @@ test.each([
 ])(
   'three devices lose nothing and count each sale once (%i, %s)',
   async (seed, place) => {
-    const folder = place === 'in files' ? mkdtempSync(join(tmpdir(), 'dovra-devices-')) : undefined;
+    const folder = mkdtempSync(join(tmpdir(), 'dovra-devices-'));
     let value = seed * 7919;
     const random = (below: number) => (value = (value * 48_271) % 2_147_483_647) % below;
-    const { state, facts, sold, databases, stop } = await workTogether(random, 100, folder);
+    const { state, facts, sold, databases, stop } = await workTogether(
+      random,
+      100,
+      folder,
+      place === 'in the cloud',
+    );
     try {
       const wrong = facts
-        .map(([name, { value }]) => ({ name, value, found: lookUp(state, name) }))
+        .map(([name, value]) => ({ name, value, found: lookUp(state, name) }))
         // The fields of a deleted script are gone with it.
         .filter(({ name, found }) => found !== undefined || !fields.some((field) => name.startsWith(field)))
         .filter(({ value, found }) => found !== value);
@@ -360,7 +358,7 @@ test.each([
       }
     } finally {
       await stop();
-      if (folder) rmSync(folder, { recursive: true });
+      rmSync(folder, { recursive: true });
     }
   },
   120_000,
