@@ -119,7 +119,10 @@ export interface Page extends Events<PageEvents> {
    * hears it later; until then it can be taken back.
    */
   send(channel: string, payload?: unknown): Release;
-  /** Runs a script in the page itself, as if the user had caused it, and answers its (awaited) value. */
+  /**
+   * Runs a script in the page itself and answers its (awaited) value. In the window's own page it counts as caused by the
+   * user.
+   */
   run<Value = unknown>(script: string): Promise<Value>;
   /**
    * Opens an address and waits until it has loaded. Fails with a `PageLoadError`, or with the code `TIMEOUT` after
@@ -185,7 +188,10 @@ export interface PageScript {
 /** What becomes of an address that a page wants to open: `browser` means the user's own browser, and not the page. */
 export type LinkDecision = 'allow' | 'refuse' | 'browser';
 
-/** Decides where a page may go. Its pop-ups keep the same guard. An address that can't be parsed never gets here. */
+/**
+ * Decides where a page may go. Its pop-ups keep the same guard. An address that can't be parsed never gets here. All but
+ * the window's own page also need the user's press for each new window or tab.
+ */
 export interface PageGuard {
   /** The top document wants to go there, by a link, a script or a redirect. */
   navigate(url: string): LinkDecision;

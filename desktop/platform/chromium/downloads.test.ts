@@ -18,7 +18,7 @@ test("a download gets a free name in the user's folder, and what a crash cut sho
   const connection = new Connection(new PassThrough(), new PassThrough());
   const { browser } = connection;
   vi.spyOn(browser, 'send').mockResolvedValue(undefined);
-  await followDownloads(connection, work);
+  await followDownloads(connection, work, async () => true);
   expect(readdirSync(work)).toEqual([]);
 
   writeFileSync(join(work, 'guid'), 'new');

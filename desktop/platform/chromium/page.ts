@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { z } from 'zod';
 import { Emitter } from '../events.ts';
 import {
@@ -21,6 +22,11 @@ import type { ChromiumPartition } from './partition.ts';
 /** The isolated world in which the shell's scripts run. */
 const WORLD = 'dovra';
 const names = { binding: 'dovraLink', receiver: 'dovraLinkEnd' };
+
+/** A press counts for as long as in a browser. */
+const PRESS_LASTS_MS = 5_000;
+/** How long the page's word of a press may take to get here. */
+const PRESS_TRAVELS_MS = 300;
 
 const editRequest = z.object({
   x: z.number(),
@@ -55,6 +61,9 @@ export class ChromiumPage extends Emitter<InnerPageEvents> implements HiddenPage
   readonly #navigation: Navigation;
   readonly #network: NetworkObservation;
   readonly #messages: PageMessages;
+  /** When the user last pressed a key or a mouse button in the page; 0 once that has been made use of. */
+  #pressedAt = 0;
+  #clickedAt = 0;
 
   constructor(private readonly options: PageOptions) {
     super();
@@ -134,10 +143,21 @@ export class ChromiumPage extends Emitter<InnerPageEvents> implements HiddenPage
   /** The platform's own script in the page has noticed something. */
   noticed(what: string, detail: unknown): void {
     if (what === 'cookies-changed') this.partition?.sawCookies();
+    // The shell's own clicks are none of the user's.
+    if (what === 'pressed' && Date.now() - this.#clickedAt > PRESS_TRAVELS_MS) this.#pressedAt = Date.now();
     if (what === 'title' && typeof detail === 'string') {
       this.title = detail;
       this.emit('titled', { title: detail });
     }
+  }
+
+  /** Whether the user has just pressed something in the page. One press is good for one thing. */
+  async takePress(): Promise<boolean> {
+    const isPressed = () => Date.now() - this.#pressedAt < PRESS_LASTS_MS;
+    if (!isPressed()) await sleep(PRESS_TRAVELS_MS);
+    const pressed = isPressed();
+    this.#pressedAt = 0;
+    return pressed;
   }
 
   /** The user has clicked with the right button where text can be cut, copied or pasted. */
@@ -172,7 +192,8 @@ export class ChromiumPage extends Emitter<InnerPageEvents> implements HiddenPage
       expression: script,
       awaitPromise: true,
       returnByValue: true,
-      userGesture: true,
+      // Another site's page could use it to fill the clipboard.
+      userGesture: this.kind === 'window',
     });
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value as Value;
@@ -203,9 +224,11 @@ export class ChromiumPage extends Emitter<InnerPageEvents> implements HiddenPage
 
   async click(x: number, y: number): Promise<void> {
     const at = { x, y, button: 'left', clickCount: 1 } as const;
+    this.#clickedAt = Date.now();
     await this.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
     await this.session.send('Input.dispatchMouseEvent', { ...at, type: 'mousePressed' });
     await this.session.send('Input.dispatchMouseEvent', { ...at, type: 'mouseReleased' });
+    this.#clickedAt = Date.now();
   }
 
   observeNetwork(observer: NetworkObserver): Release {

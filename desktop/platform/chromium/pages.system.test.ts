@@ -129,17 +129,19 @@ test('a page goes only where its guard lets it, and so do its pop-ups', async ()
     open: (address) => (address.startsWith(url('page')) ? 'allow' : 'refuse'),
   };
   const platform = await startPlatform();
-  const page = await platform.openHiddenPage({ partition: 'persist:a', width: 800, height: 600, guard });
-  await page.load(url('page', '/page'));
+  const hidden = await platform.openHiddenPage({ partition: 'persist:a', width: 800, height: 600, guard });
+  await hidden.load(url('page', '/page'));
   for (const address of [url('evil'), url('page', '/away'), 'tel:1']) {
-    await page.run(`location.href = ${JSON.stringify(address)}; undefined`);
+    await hidden.run(`location.href = ${JSON.stringify(address)}; undefined`);
     await new Promise((resolve) => setTimeout(resolve, 300));
-    expect(await page.run('document.title')).toBe('Page');
+    expect(await hidden.run('document.title')).toBe('Page');
   }
-  await expect(page.load(url('page', '/away'))).rejects.toMatchObject({
+  await expect(hidden.load(url('page', '/away'))).rejects.toMatchObject({
     failure: { code: -3, description: 'ERR_ABORTED' },
   });
 
+  const { page } = await openWindow(platform, url('page', '/page'), { guard });
+  await vi.waitFor(async () => expect(await page.run('document.title')).toBe('Page'), patient);
   const created: PlatformEvents['page-created'][] = [];
   platform.on('page-created', (event) => created.push(event));
   await page.run(`open(${JSON.stringify(url('evil'))}); undefined`);
@@ -308,7 +310,7 @@ test('a message to a page that has yet to load is kept for its script, or taken 
   expect(heard).toEqual(['kept', 'last']);
 });
 
-test('an embedded page may copy, may not ask for permissions, and asks questions in its own name', async () => {
+test('an embedded page may not ask for permissions, and asks questions in its own name', async () => {
   const url = await serve({
     '/': (_request, response) =>
       response.writeHead(200, html).end(`<dovra-page src="${url('page', '/page')}" partition="persist:a">`),
@@ -319,7 +321,6 @@ test('an embedded page may copy, may not ask for permissions, and asks questions
     () => window.embeddedPages().find((one) => one.url.endsWith('/page')),
     patient,
   );
-  expect(await page.run('navigator.clipboard.writeText("copied").then(() => "copied")')).toBe('copied');
   expect(await page.run('Notification.requestPermission()')).toBe('denied');
 
   const answer = page.run('confirm("Your password?")');

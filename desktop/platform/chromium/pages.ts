@@ -2,7 +2,14 @@
 import { randomUUID } from 'node:crypto';
 import type { Emitter } from '../events.ts';
 import type { MessageChannels } from '../messages.ts';
-import type { PageKind, PageScript, PageSettings, PlatformEvents, Sender } from '../platform.ts';
+import type {
+  LinkDecision,
+  PageKind,
+  PageScript,
+  PageSettings,
+  PlatformEvents,
+  Sender,
+} from '../platform.ts';
 import type { HostEvent } from './client/host-protocol.ts';
 import type { Scope } from './client/link-protocol.ts';
 import type { Connection } from './connection.ts';
@@ -35,6 +42,9 @@ export interface InnerMessage {
 /** The session of the app page, which no session of the shell's can be named like. */
 const APP_SESSION = 'app.window';
 
+/** A script of another site's can't fill the screen with windows and tabs: each takes a press of the user's. */
+const mayOpen = async (page: ChromiumPage) => page.kind === 'window' || page.takePress();
+
 type NewWindow = Extract<HostEvent, { type: 'new-window' }>;
 
 export class Pages {
@@ -57,8 +67,10 @@ export class Pages {
     // One after the other: a new pop-up is known by being the only one that is not known yet.
     let opening = Promise.resolve();
     host.on('new-window', (request) => {
+      // Decided at once: what one page is refused without end holds up nobody else.
+      const decided = this.#decide(request);
       opening = opening
-        .then(() => this.#openWindow(request, frames))
+        .then(async () => this.#openWindow(request, await decided, frames))
         .catch((error: Error) => console.warn(`[dovra] A pop-up could not be opened: ${error.message}`));
     });
   }
@@ -119,7 +131,7 @@ export class Pages {
       scripts,
       host,
       viewport: kind === 'hidden' ? { width, height } : null,
-      openLink: this.openLink,
+      openLink: (url) => void mayOpen(page).then((may) => may && this.openLink(url)),
       messages: {
         message: (scope, channel, payload, sender) => {
           if (scope === 'shell') this.messages.deliver(channel, payload, { ...sender, page });
@@ -148,9 +160,14 @@ export class Pages {
     return page;
   }
 
-  async #openWindow({ frame, request, url }: NewWindow, frames: Frames) {
+  async #decide({ frame, url }: NewWindow): Promise<LinkDecision> {
     const opener = this.find(frame);
-    const decision = opener && URL.canParse(url) ? opener.guard.open(url) : 'refuse';
+    const wanted = opener && URL.canParse(url) ? opener.guard.open(url) : 'refuse';
+    return opener && wanted !== 'refuse' && (await mayOpen(opener)) ? wanted : 'refuse';
+  }
+
+  async #openWindow({ frame, request, url }: NewWindow, decision: LinkDecision, frames: Frames) {
+    const opener = this.find(frame);
     const id = randomUUID();
     const opened = await frames.host.call('answerNewWindow', request, decision === 'allow' ? id : null);
     if (decision === 'browser') this.openLink(url);

@@ -21,6 +21,7 @@ import { watchPower } from '../system/power-events.ts';
 import { ownCommand, start as startProgram } from '../system/programs.ts';
 import { startBrowser, type BrowserProcess } from './browser-process.ts';
 import { ChromiumDesktop } from './desktop.ts';
+import { DownloadConsent } from './download-consent.ts';
 import { followDownloads } from './downloads.ts';
 import { Frames } from './frames.ts';
 import { hostOrigin, launchHostApp, serveHostApp } from './host-app.ts';
@@ -102,7 +103,12 @@ class ChromiumPlatform extends Emitter<PlatformEvents> implements Platform {
     });
     this.#browser = browser;
     void browser.ended.then((reason) => this.#ended(reason));
-    await followDownloads(browser.connection, join(this.options.userDataPath, 'Downloads in progress'));
+    const consent = new DownloadConsent(
+      (targetId) => this.#pages.all().find((page) => page.targetId === targetId),
+      async (box) => (await this.#staged()).frames.host.call('showMessageBox', box),
+    );
+    const inProgress = join(this.options.userDataPath, 'Downloads in progress');
+    await followDownloads(browser.connection, inProgress, (download) => consent.maySave(download));
     const power = watchPower({
       suspend: () => this.emit('suspend', {}),
       resume: () => this.emit('resume', {}),

@@ -1,7 +1,4 @@
-/**
- * Message boxes, and the questions that pages ask with `alert`, `confirm` and `prompt`. They wear the dark colours of the
- * app, which they may have to stand in for.
- */
+/** Message boxes and questions, in the dark colours of the app, which they may have to stand in for. */
 import type { MessageBox } from '../../platform.ts';
 
 const style = `

@@ -21,6 +21,7 @@ import {
   type Layout,
   type LayoutNews,
 } from './host-protocol.ts';
+import { answerQuestion, mayAskAgain } from './page-questions.ts';
 import { moveByTitleBar } from './title-bar.ts';
 import { entitle, furnish, paint } from './window-look.ts';
 
@@ -67,7 +68,12 @@ globalThis.dovraHost = {
   },
 
   focusFrame: (id) => find(id)?.focus(),
-  reload: (id) => find(id)?.reload(),
+  reload(id) {
+    const frame = find(id);
+    if (!frame) return;
+    mayAskAgain(frame);
+    frame.reload();
+  },
   goBack: (id) => void find(id)?.back(),
 
   connectLayout(origin) {
@@ -216,25 +222,8 @@ function watch(id: string, frame: ControlledFrame, seen: boolean) {
     tell({ type: 'new-window', frame: id, request, url: event.targetUrl });
   });
   on<DialogEvent>('dialog', (event) => {
-    if (seen) void answerDialog(frame, event);
+    if (seen) answerQuestion(frame, event);
   });
-}
-
-async function answerDialog(frame: ControlledFrame, event: DialogEvent) {
-  const { messageType, messageText, dialog } = event;
-  event.preventDefault();
-  const reply = await ask(frame.ownerDocument, {
-    // Another site's question must not pass for one of the app's.
-    ...(frame.className !== 'app' && { title: new URL(frame.src).host }),
-    message: messageText,
-    detail: '',
-    buttons: messageType === 'alert' ? ['OK'] : ['Cancel', 'OK'],
-    primary: messageType === 'alert' ? 0 : 1,
-    cancel: 0,
-    ...(messageType === 'prompt' && { text: '' }),
-  });
-  if (messageType === 'alert' || reply.button === 1) dialog.ok(reply.text);
-  else dialog.cancel();
 }
 
 addEventListener('resize', () => tell({ type: 'resized' }));

@@ -35,3 +35,10 @@ for (const started of ['DOMContentLoaded', 'load']) {
 if (typeof cookieStore !== 'undefined') {
   cookieStore.addEventListener('change', () => pageHost.send('cookies-changed'));
 }
+
+// A page that wants a new tab needs a press for it, and the platform can't see one by itself.
+const tellPress = (event: Event) => {
+  if (event.isTrusted) pageHost.send('pressed');
+};
+addEventListener('pointerdown', tellPress, { capture: true });
+addEventListener('keydown', (event) => /^( |Enter)$/.test(event.key) && tellPress(event), { capture: true });
