@@ -88,7 +88,7 @@ export async function sendWordsThroughApi(
     messageId: '',
     content,
     notBefore: fanslyClock.earliest(),
-    otherIds: ownMessages.takenIds(),
+    otherIds: ownMessages.takenIds(groupId, content),
   };
   const posted = await postFanslyChatMessage(requests, { sent, attachments: [], attempt, ...options });
   const { outcome, status, messageId } = posted;

@@ -35,7 +35,8 @@ export async function sendText(
 ): Promise<OwnProof | 'text_not_filled' | 'send_button_not_found'> {
   // The page would empty the field in the middle of it.
   await ownMessages.settled();
-  const sent = { ...message.sent, notBefore: fanslyClock.earliest(), otherIds: ownMessages.takenIds() };
+  const otherIds = ownMessages.takenIds(message.sent.groupId, message.sent.content);
+  const sent = { ...message.sent, notBefore: fanslyClock.earliest(), otherIds };
   const watch = ownMessages.watch(sent.groupId, sent.content);
   const draft = drafts.take(hands, sent.content);
   const letGo = holdSend(hands, () => true);

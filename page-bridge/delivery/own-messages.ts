@@ -25,8 +25,8 @@ export interface OwnMessages {
   watch(groupId: string, text: string): OwnMessageWatch;
   /** Waits for the answers to those that have only just left. The page empties its composer when they come. */
   settled(): Promise<void>;
-  /** The ids of those that Fansly has taken so far. */
-  takenIds(): string[];
+  /** The ids of those that Fansly has taken so far in a chat and that say just this: they could pass for a new one. */
+  takenIds(groupId: string, text: string): string[];
 }
 
 const LOOK_MS = 30;
@@ -39,12 +39,14 @@ const fateOf = ({ answer }: OwnMessage) => (answer ? fateOfPost(answer.status, a
 
 export function createOwnMessages({ clock, shell }: Pick<PageContext, 'clock' | 'shell'>): OwnMessages {
   const listeners = new Set<(message: OwnMessage) => void>();
-  const taken = new Set<string>();
+  /** By their ids, which chat they are in and what they say. */
+  const taken = new Map<string, string>();
+  const placeOf = (groupId: string, text: string) => `${groupId} ${oneLine(text)}`;
   const underWay = new Map<number, number>();
   shell.on('dovra-own-message', (told) => {
     const message = told as OwnMessage;
     const id = firstText(recordOf(message.answer?.payload?.response).id);
-    if (id) taken.add(id);
+    if (id) taken.set(id, placeOf(message.groupId, message.content));
     if (message.answer) underWay.delete(message.id);
     else underWay.set(message.id, clock.millis());
     for (const listener of listeners) listener(message);
@@ -55,7 +57,10 @@ export function createOwnMessages({ clock, shell }: Pick<PageContext, 'clock' | 
       const isRecent = (leftAt: number) => clock.millis() - leftAt < ANSWER_MS;
       while ([...underWay.values()].some(isRecent)) await sleepMs(clock, LOOK_MS);
     },
-    takenIds: () => [...taken],
+    takenIds(groupId, text) {
+      const place = placeOf(groupId, text);
+      return [...taken].filter(([, other]) => other === place).map(([id]) => id);
+    },
     watch(groupId, text) {
       const messages = new Map<number, OwnMessage>();
       const listener = (message: OwnMessage) => {
