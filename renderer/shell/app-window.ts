@@ -133,7 +133,7 @@ export function startAppWindow(app: AppWindow, groups: readonly ScreenGroup[], w
   preferences.start();
   keepCreatorChoice(bridge, navigation, workspace);
   watchForUpdates(bridge, clock, window);
-  if (environment.showsShell) keepAskingService(service, clock);
+  if (environment.showsShell) keepAskingService(service, clock, app.serviceEnd);
   whileSignedIn(session, (identity) => {
     const owner = isOwner(identity.agency);
     void workspace.loadCreators();

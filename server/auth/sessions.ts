@@ -53,10 +53,14 @@ export function createSessions(deps: { db: Store; clock: Clock; isProduction: bo
         idleSince: new Date(clock.millis() - sessionIdleMaxAgeSeconds * 1000).toISOString(),
       });
       if (!row) return null;
-      db.runUnsynced('UPDATE user_sessions SET last_seen_at = @now WHERE id = @id', {
-        now: clock.now(),
-        id: row.session_id,
-      });
+      try {
+        db.runUnsynced('UPDATE user_sessions SET last_seen_at = @now WHERE id = @id', {
+          now: clock.now(),
+          id: row.session_id,
+        });
+      } catch {
+        // A full disk is no reason to refuse what may only want to read.
+      }
       return authContext(row);
     },
 

@@ -95,6 +95,25 @@ describe('failures', () => {
   });
 });
 
+test('on a full disk reading goes on, and what can’t be stored says why', async () => {
+  const full = await startTestService();
+  const member = full.owner();
+  full.db.exec(`CREATE TRIGGER no_note BEFORE UPDATE OF last_seen_at ON user_sessions
+    BEGIN SELECT RAISE(ABORT, 'no room'); END`);
+  // At the size that the database has already.
+  full.db.pragma('max_page_count = 1');
+  const script = { title: 'Long', body: 'x'.repeat(3_500) };
+  const answers = [];
+  while (answers.at(-1)?.status !== 507 && answers.length < 50)
+    answers.push(await member.post('/api/scripts', script));
+  expect(answers.at(-1)).toMatchObject({
+    status: 507,
+    body: { code: 'DISK_FULL', error: expect.stringMatching(/disk .* is full/) },
+  });
+  expect((await member.get('/api/creators')).status).toBe(200);
+  await full.stop();
+});
+
 test('answers of the API are never stored, and every answer carries the content policy', async () => {
   const { headers } = await service.stranger.get('/api/health');
   expect(headers.get('cache-control')).toBe('no-store, max-age=0');

@@ -5,7 +5,7 @@ import type { Log } from '../base/log.ts';
 import type { WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import { isRecord, toNullableInt } from '../base/values.ts';
-import type { Store } from '../store/database.ts';
+import { isDiskFullError, type Store } from '../store/database.ts';
 
 export function contentSecurityPolicyMiddleware(settings: Settings): RequestHandler {
   const withSubdomains = (domain: string) => `https://*.${domain} https://${domain}`;
@@ -170,6 +170,15 @@ function describeError(
         code: 'SQLITE_CONSTRAINT_FOREIGNKEY',
         details: message,
         foreignKeyState: db.all('SELECT "table", rowid, parent, fkid FROM pragma_foreign_key_check LIMIT 12'),
+      },
+    };
+  }
+  if (isDiskFullError(error)) {
+    return {
+      status: 507,
+      body: {
+        error: 'The disk of this computer is full. Free some space, then try again.',
+        code: 'DISK_FULL',
       },
     };
   }

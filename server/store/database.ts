@@ -32,6 +32,10 @@ export interface Store extends Writer {
   close(): void;
 }
 
+/** There is no room left for what was to be written. Reading works on. */
+export const isDiskFullError = (error: unknown): boolean =>
+  ['SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE'].includes((error as { code?: string } | null)?.code ?? '');
+
 /** Long reads take their time on this one and let requests in between. */
 export interface FrozenReader extends Reader {
   /** Reads row by row. Nothing else may be read until the last one. */

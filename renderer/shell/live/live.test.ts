@@ -169,12 +169,15 @@ test('a service that has ended is told from one request that was lost, and notic
   expect(await ask('/api/fans')).toBe(true);
   expect(await ask('/api/creators')).toBe(false);
 
-  keepAskingService(service, world.clock);
+  keepAskingService(service, world.clock, serviceEnd);
   await world.clock.pass(5_000);
   expect(serviceEnd.getState().ended).toBe(true);
+  world.routes['GET /api/health'] = { body: { diskFull: true } };
+  await world.clock.pass(5_000);
+  expect(serviceEnd.getState()).toEqual({ ended: false, diskFull: true });
   world.routes['GET /api/health'] = {};
   await world.clock.pass(5_000);
-  expect(serviceEnd.getState().ended).toBe(false);
+  expect(serviceEnd.getState()).toEqual({ ended: false, diskFull: false });
 });
 
 test('work that stays apart from the cloud is known until it has come together', async () => {

@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { every, type Clock } from '../../../shared/clock.ts';
-import type { Service } from '../data/service.ts';
+import { readObject, type Service } from '../data/service.ts';
 
 const route = '/api/health';
 /** An idle window asks nothing else, and would go on showing old figures as if all were well. */
@@ -14,9 +14,15 @@ export const serviceEnded = {
   ],
 } as const;
 
+export interface ServiceState {
+  ended: boolean;
+  /** It still answers, but can store nothing. */
+  diskFull: boolean;
+}
+
 /** Whether the local service has ended. A request without an answer is a reason to ask once more, and no proof. */
-export function watchForServiceEnd(service: Service): StoreApi<{ ended: boolean }> {
-  const state = createStore(() => ({ ended: false }));
+export function watchForServiceEnd(service: Service): StoreApi<ServiceState> {
+  const state = createStore<ServiceState>(() => ({ ended: false, diskFull: false }));
   let asking = false;
   service.observe((outcome) => {
     if ('status' in outcome) {
@@ -34,5 +40,11 @@ export function watchForServiceEnd(service: Service): StoreApi<{ ended: boolean 
 }
 
 /** Asks the service now and then whether it is there. What comes of it, `watchForServiceEnd` hears. */
-export const keepAskingService = (service: Service, clock: Clock) =>
-  every(clock, interval, () => void service.send(route).catch(() => undefined));
+export const keepAskingService = (service: Service, clock: Clock, state: StoreApi<ServiceState>) =>
+  every(clock, interval, () => {
+    const asked = service.send(route).then(readObject);
+    asked.then(
+      ({ diskFull }) => state.setState({ diskFull: diskFull === true }),
+      () => undefined,
+    );
+  });

@@ -18,7 +18,7 @@ export function NoticeLine({ placeRef }: { placeRef: Ref<HTMLDivElement> }) {
   const { cloud, notices, serviceEnd, workspace } = useAppWindow();
   const { say } = useTexts();
   const creators = useCreators();
-  const hasEnded = useStore(serviceEnd, ({ ended }) => ended);
+  const { ended: hasEnded, diskFull } = useStore(serviceEnd);
   const health = useStore(cloud.state, (state) => state.health);
   const apart = health && apartOf(health);
   const sessionsEnded = useStore(notices.state, ({ sessions }) => sessions.length > 0);
@@ -27,6 +27,8 @@ export function NoticeLine({ placeRef }: { placeRef: Ref<HTMLDivElement> }) {
       <div className={styles.lasting}>
         {hasEnded ? (
           <ServiceEnded />
+        ) : diskFull ? (
+          <DiskFull />
         ) : creators.status === 'failed' ? (
           <div className={styles.failure}>
             <LoadFailure onRetry={() => workspace.loadCreators()}>
@@ -44,6 +46,18 @@ export function NoticeLine({ placeRef }: { placeRef: Ref<HTMLDivElement> }) {
       <div ref={placeRef} className={styles.passing}>
         <PurchaseToast />
       </div>
+    </div>
+  );
+}
+
+function DiskFull() {
+  const { say } = useTexts();
+  return (
+    <div className={styles.apart} role="alert">
+      <p>
+        <strong>{say('The disk of this computer is full.', 'Datorns disk är full.')}</strong>{' '}
+        {say('Nothing new is saved until there is some space.', 'Inget nytt sparas förrän det finns plats.')}
+      </p>
     </div>
   );
 }
