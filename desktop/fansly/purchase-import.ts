@@ -1,20 +1,26 @@
 /** Hands the service a purchase that was read from a creator's chats, as evidence and without any announcement. */
 import { z } from 'zod';
+import { isPicture } from '../../shared/pictures.ts';
 import { creatorIdFromWebContents } from '../browser-view-lifecycle.ts';
 import type { Page } from '../platform/platform.ts';
 import type { ServiceAnswer, ServiceClient } from '../service/client.ts';
 
 const text = z.string().catch('');
+const thumbnail = { thumbnailUrl: text, thumbnailAddress: text };
 const media = z
   .object({
+    ...thumbnail,
     accountMediaId: text,
     mediaId: text,
     title: text,
-    thumbnailUrl: text,
     itemCount: z.number().catch(1),
-    items: z.array(z.unknown()).catch([]),
+    items: z.array(z.looseObject(thumbnail)).catch([]),
   })
   .partial();
+
+/** The open chat shows the pictures themselves. What is stored of a purchase tells where they lie. */
+const addressOf = ({ thumbnailUrl = '', thumbnailAddress = '' }) =>
+  isPicture(thumbnailUrl) ? thumbnailAddress : thumbnailUrl;
 
 /** What the import reads of a purchase; a page may send more. */
 const ppvPurchase = z.looseObject({
@@ -55,9 +61,12 @@ export const createPurchaseImport =
       createdAt: sold.createdAt || sold.sentAt,
       fanslyMediaId: media.accountMediaId || media.mediaId || '',
       mediaTitle: media.title || sold.description || 'Fansly PPV',
-      mediaThumbnailUrl: media.thumbnailUrl || '',
+      mediaThumbnailUrl: addressOf(media),
       mediaItemCount: media.itemCount || 1,
-      mediaItems: media.items ?? [],
+      mediaItems: (media.items ?? []).map(({ thumbnailAddress, ...item }) => ({
+        ...item,
+        thumbnailUrl: addressOf({ ...item, thumbnailAddress }),
+      })),
       ppvCaption: sold.messageText,
       messageText: sold.messageText,
       suppressNotification: true,

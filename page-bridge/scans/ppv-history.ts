@@ -5,6 +5,7 @@ import {
   type FanslyPpvPurchase,
 } from '../../shared/fansly/ppv-purchases.ts';
 import { normalizeFanslyAccountId } from '../../shared/fansly/profile-links.ts';
+import { isPicture } from '../../shared/pictures.ts';
 import { firstText, recordOf, recordsOf, type FanslyRecord } from '../../shared/fansly/records.ts';
 import type { OpenChat } from '../chat/open-chat.ts';
 import type { PageContext } from '../context.ts';
@@ -112,6 +113,7 @@ async function addThumbnails(purchases: readonly FanslyPpvPurchase[], readThumbn
   await sideBySide(6, pictured, async (target) => {
     const { thumbnailCandidates = [], thumbnailVideoCandidates = [] } = target;
     const { url, kind } = await readThumbnail(thumbnailCandidates, thumbnailVideoCandidates);
+    if (isPicture(url)) target.thumbnailAddress = target.thumbnailUrl;
     target.thumbnailUrl = url;
     target.thumbnailKind = kind;
   });
@@ -127,6 +129,9 @@ function withoutCandidates(purchase: FanslyPpvPurchase): FanslyPpvPurchase {
   const items = purchase.media.items.map(bare);
   const media = { ...bare(purchase.media), items };
   const pictured = items.find(({ thumbnailUrl }) => thumbnailUrl);
-  if (!media.thumbnailUrl && pictured) media.thumbnailUrl = pictured.thumbnailUrl;
+  if (!media.thumbnailUrl && pictured) {
+    media.thumbnailUrl = pictured.thumbnailUrl;
+    media.thumbnailAddress = pictured.thumbnailAddress;
+  }
   return { ...purchase, media };
 }

@@ -70,6 +70,7 @@ describe("a fan's earnings", () => {
     const [purchase] = result.ok ? result.mediaPurchases : [];
     expect(purchase!.media.items).toHaveLength(3);
     expect(purchase!.media.thumbnailUrl).toMatch(/^data:image/);
+    expect(purchase!.media.items[0]!.thumbnailAddress).toMatch(/^https:/);
     expect(JSON.stringify(purchase)).not.toContain('Candidates');
   });
 

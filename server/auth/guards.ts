@@ -51,19 +51,25 @@ export function createGuards(deps: { db: Reader; activeAgencyId: ActiveAgencyId;
     next();
   };
 
+  /** Whether the request comes from the desktop shell, which holds the token of this run. */
+  const isInternal = (request: Request): boolean =>
+    sameSecret(
+      (request.get('x-dovra-internal-token') || request.get('x-internal-token') || '').trim(),
+      deps.internalApiToken,
+    );
+
   /**
-   * Lets only the desktop shell in, which holds the token of this run. What it has read in a creator's Fansly session
-   * counts for that very creator: after a change of agency, another one may go by the same id.
+   * Lets only the desktop shell in. What it has read in a creator's Fansly session counts for that very creator: after a
+   * change of agency, another one may go by the same id.
    */
   const requireInternal: RequestHandler = (request, _response, next) => {
-    const offered = (request.get('x-dovra-internal-token') || request.get('x-internal-token') || '').trim();
-    if (!sameSecret(offered, deps.internalApiToken)) refuse(401, 'Invalid internal token');
+    if (!isInternal(request)) refuse(401, 'Invalid internal token');
     const session = request.get(SESSION_HEADER);
     if (session && !isCreatorsSession(deps.db, session)) refuse(404, 'Creator not found');
     next();
   };
 
-  return { requireAuth, requireOwner, requireInternal };
+  return { requireAuth, requireOwner, requireInternal, isInternal };
 }
 
 function isCreatorsSession(db: Reader, session: string): boolean {

@@ -2,6 +2,7 @@ import { errorMessage } from '../base/errors.ts';
 import { inSlices } from '../base/slices.ts';
 import { type JsonObject, isRecord } from '../base/values.ts';
 import type { Reader, Store, Value, Writer } from '../store/database.ts';
+import { picturedColumns, textWithoutPictures } from '../store/pictures.ts';
 import { columns, tableExists } from '../store/schema.ts';
 import { type Staging, openStaging } from '../store/staging.ts';
 import type { ReceivedState } from './desktop-state-reader.ts';
@@ -117,6 +118,7 @@ function* insertRows(
 ): Iterable<void> {
   const names = columns(db, table);
   const filled = new Set(columnsWithDefault(db, table));
+  const pictured = picturedColumns[table];
   const statements = new Map<string, { insert: string; replace: string }>();
   const insert = (row: JsonObject) => {
     const kept = names.filter((name) => row[name] !== undefined && !(row[name] === null && filled.has(name)));
@@ -128,7 +130,12 @@ function* insertRows(
       statement = { insert: `INSERT ${into}`, replace: `INSERT OR REPLACE ${into}` };
       statements.set(list, statement);
     }
-    const values = kept.map((name) => (name === 'agency_id' ? agencyId : sqliteStateValue(row[name])));
+    const values = kept.map((name) => {
+      if (name === 'agency_id') return agencyId;
+      const value = sqliteStateValue(row[name]);
+      // Copies of older builds hold the pictures of what was sold.
+      return name === pictured && typeof value === 'string' ? textWithoutPictures(value) : value;
+    });
     try {
       // Replacing takes a third longer, and hardly any row has to.
       if (!isInserted(db, statement.insert, values)) db.run(statement.replace, values);

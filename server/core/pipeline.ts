@@ -35,8 +35,16 @@ export function contentSecurityPolicyMiddleware(settings: Settings): RequestHand
   };
 }
 
-/** The limit leaves room for one creator's picture sent inline. */
-export const jsonBodyReader = (): RequestHandler => express.json({ limit: 1_048_576, strict: true });
+/**
+ * The limit leaves room for one creator's picture sent inline. What the shell has read of Fansly is as long as it is, and a
+ * report that is refused for it would be missing for good.
+ */
+export function jsonBodyReader(isInternal: (request: Request) => boolean): RequestHandler {
+  const readBody = express.json({ limit: '1mb', strict: true });
+  const readReport = express.json({ limit: '64mb', strict: true });
+  return (request, response, next) =>
+    isInternal(request) ? readReport(request, response, next) : readBody(request, response, next);
+}
 
 /** Who may call from a page: the app's own address and the service's two loopback names, compared to the letter. */
 export const allowedOrigins = ({ appBaseUrl, port }: Settings): ReadonlySet<string> =>

@@ -169,7 +169,7 @@ export async function createService(deps: ServiceDeps) {
   app.disable('etag');
   app.use(contentSecurityPolicyMiddleware(settings));
   // Elsewhere nobody reads bodies, and the framework would quote in the log what it can't read.
-  app.use('/api', jsonBodyReader());
+  app.use('/api', jsonBodyReader(guards.isInternal));
   app.use(
     securityHeadersMiddleware(settings),
     loadAuth(sessions, validate),

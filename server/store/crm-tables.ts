@@ -348,6 +348,9 @@ export const revenueCoverage = table('revenue_coverage', {
  */
 export const LIVE_SOURCE_HASH = `CASE WHEN json_valid(raw_payload) THEN raw_payload ->> '$.liveSourceHash' END`;
 
+/** What older builds stored of a purchase may hold pictures. Queries must use this very text to find it by index. */
+export const HAS_PICTURES = `instr(raw_payload, '"data:') > 0`;
+
 /** The revenue ledger: one row for each item of income, unique by its hash across all creators. */
 export const revenueEvents = table(
   'revenue_events',
@@ -368,6 +371,8 @@ export const revenueEvents = table(
     indexes: {
       idx_revenue_events_creator_day: '(creator_id, created_at)',
       idx_revenue_events_fan: '(fan_id, created_at DESC) WHERE fan_id IS NOT NULL',
+      // Holds no row as a rule; the start-up step that removes the pictures reads it in place of the table.
+      idx_revenue_events_pictures: `(id) WHERE ${HAS_PICTURES}`,
       idx_revenue_events_live_hash: `(creator_id, ${LIVE_SOURCE_HASH}) WHERE ${LIVE_SOURCE_HASH} IS NOT NULL`,
     },
     addedAs: { event_type: `TEXT NOT NULL DEFAULT 'event'` },

@@ -13,6 +13,7 @@ import {
   seedTagsForAgency,
 } from './defaults.ts';
 import { migrateLegacyCreatorConnection } from './legacy-import.ts';
+import { removeStoredPictures } from './pictures.ts';
 import { clearExactDuplicateCreatorStats, purgeMonthAnchorDailyStats } from './revenue-history.ts';
 import {
   addMissingColumns,
@@ -80,6 +81,9 @@ const steps: Record<string, (context: Context) => void> = {
       clearExactDuplicateCreatorStats(context.db, context);
   },
   'month totals among the days': ({ db }) => purgeMonthAnchorDailyStats(db),
+  'pictures in purchases': ({ db }) => {
+    if (columns(db, 'revenue_events').includes('raw_payload')) removeStoredPictures(db);
+  },
   'running totals': ({ db }) => {
     if (columns(db, 'fans').includes('creator_id') && columns(db, 'events').includes('creator_id'))
       ensureRunningTotals(db);

@@ -14,6 +14,8 @@ import { firstText, recordsOf, type FanslyRecord } from './records.ts';
 
 interface Thumbnails {
   thumbnailUrl: string;
+  /** Where it lies, when the above is the picture itself. */
+  thumbnailAddress?: string;
   /** What a preview can be made of; gone once there is one. */
   thumbnailCandidates?: string[];
   thumbnailVideoCandidates?: string[];

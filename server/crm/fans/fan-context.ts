@@ -3,11 +3,20 @@ import type { AccessScope } from '../../auth/scope.ts';
 import { type Clock, parseInstant } from '../../base/clock.ts';
 import { refuse } from '../../base/errors.ts';
 import { queryText } from '../../base/list-page.ts';
-import { type JsonObject, isRecord, recordOf, safeJson, toNumber, toText } from '../../base/values.ts';
+import {
+  type JsonObject,
+  isRecord,
+  parseJsonArray,
+  recordOf,
+  safeJson,
+  toNumber,
+  toText,
+} from '../../base/values.ts';
 import type { Reader } from '../../store/database.ts';
 import type { EventRow, FanRow, MediaSaleRow } from '../../store/rows.ts';
 import { handleKey, hasHandle } from './fan-identity.ts';
 import { isVerified } from '../sales/purchases-twin.ts';
+import { type Previews, createPreviews, selectPreviews } from '../vault/vault-previews.ts';
 import { normalizeRevenueType, type RevenueType } from '../revenue/revenue-values.ts';
 
 /** What the customer of the open chat has bought. */
@@ -107,10 +116,11 @@ export function fanCommerceContext(db: Reader, fan: FanRow, now: string) {
      WHERE s.fan_id = ? AND s.creator_id = ? ORDER BY s.sold_at DESC, s.id DESC`,
     [fan.id, fan.creator_id],
   );
+  const previews = createPreviews(db.all(selectPreviews, { creatorId: fan.creator_id }));
   const saleOf = new Map(sales.filter((sale) => sale.source_hash).map((sale) => [sale.source_hash, sale]));
   const told = new Set(events.map((event) => saleOf.get(event.source_hash)));
   const purchases = [
-    ...events.map((event) => eventPurchase(event, saleOf.get(event.source_hash))),
+    ...events.map((event) => eventPurchase(event, saleOf.get(event.source_hash), previews)),
     ...sales.filter((sale) => !told.has(sale)).map(salePurchase),
   ].sort((a, b) => parseInstant(b.createdAt) - parseInstant(a.createdAt));
 
@@ -138,9 +148,14 @@ export function fanCommerceContext(db: Reader, fan: FanRow, now: string) {
   };
 }
 
-function eventPurchase(event: PaidEvent, sale: Sale | undefined): FanPurchase {
+function eventPurchase(event: PaidEvent, sale: Sale | undefined, previews: Previews): FanPurchase {
   const payload = recordOf(safeJson(event.raw_payload));
-  const items = Array.isArray(payload.mediaItems) ? payload.mediaItems : [];
+  const items = parseJsonArray(payload.mediaItems)
+    .filter(isRecord)
+    .map((item) => ({
+      ...item,
+      thumbnailUrl: previews([item.accountMediaId, item.mediaId], item.thumbnailUrl),
+    }));
   const verified = isVerified(event.source_hash) && items.length > 0;
   const description = event.raw_text ?? '';
   return {
@@ -156,7 +171,7 @@ function eventPurchase(event: PaidEvent, sale: Sale | undefined): FanPurchase {
     aggregated: false,
     source: verified ? 'fansly-message-api' : 'dovra-cloud',
     media: verified
-      ? exactMedia(payload, items, description)
+      ? exactMedia(payload, items, description, previews)
       : linkedMedia(sale ?? event, sale?.fansly_media_id),
   };
 }
@@ -172,11 +187,16 @@ const salePurchase = (sale: Sale): FanPurchase => ({
   media: linkedMedia(sale, sale.fansly_media_id),
 });
 
-const exactMedia = (payload: JsonObject, items: unknown[], description: string) => ({
+const exactMedia = (
+  payload: JsonObject,
+  items: { thumbnailUrl: string }[],
+  description: string,
+  previews: Previews,
+) => ({
   title: toText(payload.mediaTitle) || toText(payload.ppvCaption) || description || 'Fansly PPV',
   thumbnailUrl:
-    toText(payload.mediaThumbnailUrl) ||
-    (items.map((item) => (isRecord(item) ? toText(item.thumbnailUrl) : '')).find(Boolean) ?? ''),
+    previews([payload.fanslyMediaId], payload.mediaThumbnailUrl) ||
+    (items.find(({ thumbnailUrl }) => thumbnailUrl)?.thumbnailUrl ?? ''),
   accountMediaId: toText(payload.fanslyMediaId),
   itemCount: Math.max(1, toNumber(payload.mediaItemCount), items.length),
   items,

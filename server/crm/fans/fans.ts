@@ -1,4 +1,5 @@
 import { isRealName } from '../../../shared/fansly/fan-name.ts';
+import { isPicture } from '../../../shared/pictures.ts';
 import { toNullableText, toText } from '../../base/values.ts';
 import type { Writer } from '../../store/database.ts';
 import type { FanRow } from '../../store/rows.ts';
@@ -47,7 +48,7 @@ export function upsertFan(db: Writer, profile: FanProfile, creatorId: number, no
       handle,
       displayName,
       isNamed: Number(isRealName(displayName ?? '', handle ?? '')),
-      avatarUrl: toNullableText(profile.avatarUrl),
+      avatarUrl: isPicture(profile.avatarUrl) ? null : toNullableText(profile.avatarUrl),
       profileUrl: toNullableText(profile.profileUrl),
       bio: toNullableText(profile.bio),
       now,

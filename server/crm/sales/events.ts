@@ -1,3 +1,4 @@
+import { withoutPictures } from '../../../shared/pictures.ts';
 import { type Clock, parseInstant, readInstant } from '../../base/clock.ts';
 import type { FreshState } from '../../base/ports.ts';
 import { cents, type JsonObject, isRecord, recordOf, toNumber, toText } from '../../base/values.ts';
@@ -47,7 +48,8 @@ export function createEventIntake(deps: {
 }): EventIntake {
   const { db, clock, freshState } = deps;
   return {
-    registerEvent(payload, agencyId) {
+    registerEvent(reported, agencyId) {
+      const payload = withoutPictures(reported);
       // All of it or nothing: a retry after a half-stored event would pass for a repetition, its money never booked.
       const { event, creator, fan, ...result } = deps.book(eventBooking, Number(payload.creatorId), {
         payload,

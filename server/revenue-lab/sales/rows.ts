@@ -2,6 +2,7 @@ import { announcesSale } from '../../../shared/fansly/purchase-text.ts';
 import type { SaleMediaItem } from '../../../shared/revenue-lab.ts';
 import { parseInstant } from '../../base/clock.ts';
 import { type JsonObject, isRecord, recordOf, safeJson, toNumber, toText } from '../../base/values.ts';
+import { type Previews, createPreviews, selectPreviews } from '../../crm/vault/vault-previews.ts';
 import { type CreatorPeriod, sinceStart } from '../period.ts';
 import { type ContentSignature, contentSignatureForSale } from './content.ts';
 
@@ -43,8 +44,9 @@ interface SaleRow extends Pick<
   detail: string | null;
 }
 
-export const readSales = (period: CreatorPeriod): RevenueLabSale[] =>
-  period
+export function readSales(period: CreatorPeriod): RevenueLabSale[] {
+  const previews = createPreviews(period.all(selectPreviews));
+  return period
     .all<SaleRow>(
       `SELECT s.id, s.creator_id AS creatorId, s.fan_id AS fanId, s.fansly_media_id AS fanslyMediaId,
               s.amount_cents AS amountCents, s.source_hash AS sourceHash, s.sold_at AS soldAt, s.raw_text AS rawText,
@@ -57,14 +59,18 @@ export const readSales = (period: CreatorPeriod): RevenueLabSale[] =>
        LEFT JOIN revenue_events r ON r.source_hash = s.source_hash AND r.creator_id = s.creator_id
        WHERE s.creator_id = @creatorId AND ${sinceStart('s.sold_at')}`,
     )
-    .map(enrich);
+    .map((row) => enrich(row, previews));
+}
 
-function enrich(row: SaleRow): RevenueLabSale {
+function enrich(row: SaleRow, previews: Previews): RevenueLabSale {
   const detail = recordOf(safeJson(row.detail));
   const { id, creatorId, fanId, fanslyMediaId, amountCents, sourceHash, soldAt } = row;
   const named = toText(detail.mediaTitle) || row.vaultFilename || row.vaultTitle;
-  const thumbnailUrl = toText(detail.mediaThumbnailUrl) || row.vaultThumbnail || '';
-  const mediaItems = listedMedia(detail);
+  const mediaItems = listedMedia(detail, previews);
+  const thumbnailUrl =
+    row.vaultThumbnail ||
+    previews([detail.fanslyMediaId], detail.mediaThumbnailUrl) ||
+    (mediaItems.find((item) => item.thumbnailUrl)?.thumbnailUrl ?? '');
   if (!mediaItems.length && thumbnailUrl) {
     mediaItems.push({
       ...noMedium,
@@ -106,12 +112,15 @@ const noMedium: SaleMediaItem = {
   kind: '',
 };
 
-const listedMedia = ({ mediaItems }: JsonObject): SaleMediaItem[] =>
+const listedMedia = ({ mediaItems }: JsonObject, previews: Previews): SaleMediaItem[] =>
   (Array.isArray(mediaItems) ? mediaItems : []).filter(isRecord).map((item) => ({
     accountMediaId: (toText(item.accountMediaId) || toText(item.account_media_id)).trim(),
     mediaId: (toText(item.mediaId) || toText(item.media_id)).trim(),
     title: toText(item.title) || toText(item.filename),
-    thumbnailUrl: toText(item.thumbnailUrl),
+    thumbnailUrl: previews(
+      [item.accountMediaId, item.account_media_id, item.mediaId, item.media_id],
+      item.thumbnailUrl,
+    ),
     mimetype: toText(item.mimetype),
     kind: toText(item.kind),
   }));
