@@ -12,7 +12,7 @@ test('a purchase is stored with the addresses of its previews, not with the pict
   const pictured = { thumbnailUrl: 'data:image/jpeg;base64,xx', thumbnailAddress: 'https://cdn.example/1' };
   const items = [{ mediaId: '1', ...pictured }, { thumbnailUrl: 'data:image/png;base64,xx' }, {}];
   const purchase = { id: 'fansly-ppv:1:2', amountCents: 1500, media: { ...pictured, items } };
-  await persist({ partition: undefined }, purchase);
+  await persist({ partition: null }, purchase);
   expect(reports).toMatchObject([
     {
       mediaThumbnailUrl: 'https://cdn.example/1',

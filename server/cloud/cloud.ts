@@ -55,7 +55,8 @@ export function createCloud(deps: {
   sessions: Sessions;
   activeAgencyId: ActiveAgencyId;
   cloudAccount: CloudAccountClient;
-  reconcileStoredOndiDeliveries: (agencyId: number) => void;
+  /** What has to be right, or needn't be there, in each copy. */
+  tidyBeforeCopy: (agencyId: number) => void;
   bookings: readonly Booking[];
   settlements: readonly Settlement[];
   storedReports: StoredReports;

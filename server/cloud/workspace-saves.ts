@@ -43,19 +43,20 @@ export function createWorkspaceSaves(deps: {
   ownChanges: OwnChanges;
   keptWork: Pick<KeptWork, 'keep' | 'renew'>;
   teamAccess: Pick<TeamAccess, 'note'>;
-  reconcileStoredOndiDeliveries: (agencyId: number) => void;
+  /** What has to be right, or needn't be there, in each copy. */
+  tidyBeforeCopy: (agencyId: number) => void;
 }) {
   const { db, clock, log, cloudAccount, ties, ownChanges } = deps;
 
   function desktopState(agencyId: number): Promise<Blob> {
-    deps.reconcileStoredOndiDeliveries(agencyId);
+    deps.tidyBeforeCopy(agencyId);
     deps.teamAccess.note(agencyId);
     return desktopStateRows(db, agencyId);
   }
 
   /** The workspace for its owner to take away, without what only the agency's machines need. */
   function exportedState(agencyId: number): Promise<Blob> {
-    deps.reconcileStoredOndiDeliveries(agencyId);
+    deps.tidyBeforeCopy(agencyId);
     return desktopStateRows(db, agencyId, ['creatorAccess']);
   }
 

@@ -31,6 +31,7 @@ import {
 } from '../crm/routes.ts';
 import { revenueLabRoutes } from '../revenue-lab/routes.ts';
 import { openDatabase } from '../store/database.ts';
+import { removeOldGenerationLogs } from '../store/generation-logs.ts';
 import { prepareDatabase } from '../store/prepare.ts';
 import { mountFrontEnd } from './front-end.ts';
 import { fanslyClockRoute } from './fansly-clock-route.ts';
@@ -97,8 +98,10 @@ export async function createService(deps: ServiceDeps) {
     sessions,
     activeAgencyId,
     cloudAccount,
-    reconcileStoredOndiDeliveries: (agencyId) =>
-      reconcileStoredOndiDeliveries({ db, clock: fanslyClock }, agencyId),
+    tidyBeforeCopy(agencyId) {
+      reconcileStoredOndiDeliveries({ db, clock: fanslyClock }, agencyId);
+      removeOldGenerationLogs({ db, clock });
+    },
     bookings,
     settlements,
     storedReports: createStoredReports(db),

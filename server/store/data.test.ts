@@ -154,3 +154,24 @@ test('only an agency without scripts gets the default ones, and only the default
   expect(db.value('SELECT count(*) FROM tags')).toBe(7);
   expect(db.value(`SELECT color FROM tags WHERE name = 'VIP'`)).toBe('#000000');
 });
+
+test("logs of the agent's drafts stay for two days, the newest of each creator and those of open drafts for longer", () => {
+  const clock = fakeClock();
+  const at = (hoursAgo: number) => new Date(clock.millis() - hoursAgo * 3_600_000).toISOString();
+  db.exec(`INSERT INTO creators (id, agency_id, platform_creator_id) VALUES (1, 1, 'handle:one'), (2, 1, 'handle:two');
+    INSERT INTO fans (id, creator_id, platform_fan_id) VALUES (1, 1, '700');
+    INSERT INTO ai_agent_drafts (id, agency_id, creator_id, fan_id, body, status) VALUES
+      (1, 1, 1, 1, '', 'pending'), (2, 1, 1, 1, '', 'sent')`);
+  const add = (creatorId: number, hoursAgo: number, draftId: number | null = null) =>
+    db.run(
+      'INSERT INTO ai_generation_logs (agency_id, creator_id, draft_id, created_at) VALUES (1, ?, ?, ?)',
+      [creatorId, draftId, at(hoursAgo)],
+    );
+  for (let count = 0; count < 60; count++) add(1, 47);
+  for (const draftId of [1, 2, null]) add(1, 49, draftId);
+  for (let count = 0; count < 60; count++) add(2, 1000);
+  start();
+  const left = 'SELECT COUNT(*) FROM ai_generation_logs WHERE creator_id = ?';
+  expect([1, 2].map((id) => db.value(left, [id]))).toEqual([61, 50]);
+  expect(db.value('SELECT draft_id FROM ai_generation_logs WHERE draft_id IS NOT NULL')).toBe(1);
+});

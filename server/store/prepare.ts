@@ -13,6 +13,7 @@ import {
   seedTagsForAgency,
 } from './defaults.ts';
 import { migrateLegacyCreatorConnection } from './legacy-import.ts';
+import { removeOldGenerationLogs } from './generation-logs.ts';
 import { removeStoredPictures } from './pictures.ts';
 import { clearExactDuplicateCreatorStats, purgeMonthAnchorDailyStats } from './revenue-history.ts';
 import {
@@ -81,6 +82,7 @@ const steps: Record<string, (context: Context) => void> = {
       clearExactDuplicateCreatorStats(context.db, context);
   },
   'month totals among the days': ({ db }) => purgeMonthAnchorDailyStats(db),
+  'old generation logs': removeOldGenerationLogs,
   'pictures in purchases': ({ db }) => {
     if (columns(db, 'revenue_events').includes('raw_payload')) removeStoredPictures(db);
   },

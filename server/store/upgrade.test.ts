@@ -197,7 +197,7 @@ test.each<[string, (db: Store) => void]>([
     (db) => {
       db.pragma('foreign_keys = OFF');
       db.exec(`${createStatement(ppvOffers, 'ppv_offers_v2')};
-        INSERT INTO ppv_offers_v2 SELECT * FROM ppv_offers; DROP TABLE ppv_offers;
+        INSERT INTO ppv_offers_v2 (${columns(db, 'ppv_offers').join()}) SELECT * FROM ppv_offers; DROP TABLE ppv_offers;
         UPDATE ppv_offers_v2 SET sent_at = NULL WHERE status = 'prepared'`);
       db.pragma('foreign_keys = ON');
     },
