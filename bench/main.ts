@@ -13,6 +13,7 @@ import { benchFans } from './fans.ts';
 import { benchLongLists } from './long-lists.ts';
 import { type Result, holds } from './measure.ts';
 import { benchPageBridge } from './page-bridge.ts';
+import { benchMonth } from './month.ts';
 import { benchMonitors } from './monitors.ts';
 import { benchPlatform } from './platform.ts';
 import { benchPurchases } from './purchases.ts';
@@ -29,6 +30,7 @@ const groups: Record<string, (bench: Bench) => Promise<Result[]>> = {
   purchases: benchPurchases,
   analytics: benchAnalytics,
   cloud: benchCloud,
+  month: benchMonth,
   renderer: benchRenderer,
   'long-lists': benchLongLists,
   agent: benchAgent,
