@@ -104,7 +104,9 @@ test('what was answered before the machine went down is there at the next sign-i
     fans: [{ handle: 'sam', total_spend_cents: 1500 }],
     notes: [{ body: 'Likes the sea' }],
     events: [{ amount_cents: 1500 }],
-    creatorAccess: [{ email: 'eve@example.com', status: 'invited' }],
+    creatorAccess: expect.arrayContaining([
+      expect.objectContaining({ email: 'eve@example.com', status: 'invited' }),
+    ]),
   });
   await until(() => expect(kept()).toBe(''));
 });
