@@ -1,9 +1,10 @@
 import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
-import { recordOf, safeJson, toNullableInt, toText } from '../base/values.ts';
+import { recordOf, safeJson, safeJsonArray, toNullableInt, toText } from '../base/values.ts';
 import type { Booking } from '../store/booking.ts';
 import type { Store, Value, Writer } from '../store/database.ts';
 import { type FollowedTable, type Row, assignments } from './own-changes-tables.ts';
+import { listsOfIds } from './workspace-tables.ts';
 import { drafts, findPlace, isSettledThere, isUnsent } from './own-drafts.ts';
 
 /** How to tell, where no key does, that another device has added the same. */
@@ -101,6 +102,11 @@ export function createMakeAgain(deps: {
       // What belonged to a row that is deleted there went with it.
       else if (required) return;
       else row[column] = null;
+    }
+    const list = listsOfIds[name];
+    if (list) {
+      const listed = safeJsonArray(row[list.column]).map((id) => idThere(ids, list.parent, Number(id)));
+      row[list.column] = JSON.stringify(listed);
     }
     let there = db.get<Row>(`SELECT * FROM ${name} WHERE ${table.isIt}`, before ?? row);
     if (name === drafts) {

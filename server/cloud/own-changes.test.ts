@@ -154,6 +154,15 @@ test.each<[name: string, here: string, there: string, question: string, answer: 
     [{ id: 930000000, vault_item_id: 930000000 }],
   ],
   [
+    'one medium read on both, in a shared script made here',
+    `INSERT INTO vault_items (id, creator_id, title, category, fansly_media_id) VALUES (920000000, 1, 'M', 'All', 'm');
+     UPDATE scripts SET vault_item_id = 920000000,
+       media_json = '[{"vault_item_id":920000000,"fansly_media_id":"m","role":"paid"}]'`,
+    "INSERT INTO vault_items (id, creator_id, title, category, fansly_media_id) VALUES (930000000, 1, 'M', 'All', 'm')",
+    `SELECT vault_item_id, media_json ->> '$[0].vault_item_id' AS listed FROM scripts`,
+    [{ vault_item_id: 930000000, listed: 930000000 }],
+  ],
+  [
     'settings made on both for the first time',
     "INSERT INTO ai_agent_settings (agency_id, creator_id, tone) VALUES (3, 1, 'cold')",
     "INSERT INTO ai_agent_settings (agency_id, creator_id, mode) VALUES (3, 1, 'auto')",
@@ -195,6 +204,22 @@ test('an id never comes to mean another row', async () => {
     expect(ids.map((id) => db.value('SELECT body FROM notes WHERE id = ?', [id]))).toEqual(['Here', 'There']);
   }
   expect(Math.max(...ids)).toBeLessThan(2 ** 30);
+});
+
+test('the order of scripts follows those that both have begun with', async () => {
+  const add = ({ db }: typeof here, id: number) =>
+    db.run(
+      "INSERT INTO scripts (id, agency_id, title, category, body) VALUES (?, 3, 'Welcome', 'All', 'Hi')",
+      [id],
+    );
+  here.own.unfollow(agencyId);
+  add(here, 920000000);
+  add(there, 930000000);
+  here.db.exec(
+    "INSERT INTO ai_agent_settings (agency_id, creator_id, ppv_sequence) VALUES (3, 1, '[920000000,1]')",
+  );
+  await here.pull(there);
+  expect(here.db.value('SELECT ppv_sequence FROM ai_agent_settings')).toBe('[930000000,1]');
 });
 
 test('a crash between the other device’s copy and the own changes loses neither', async () => {

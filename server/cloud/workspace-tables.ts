@@ -69,6 +69,11 @@ export interface Link {
   mayDangle: boolean;
 }
 
+/** Columns that hold a list of rows' ids as JSON. */
+export const listsOfIds: Readonly<Record<string, { column: string; parent: string } | undefined>> = {
+  ai_agent_settings: { column: 'ppv_sequence', parent: 'scripts' },
+};
+
 const inWorkspace = new Set<string>(desktopStateTables.map(([, table]) => table));
 const definitions = new Map(allTables.map((table) => [table.name, table]));
 
