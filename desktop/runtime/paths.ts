@@ -30,7 +30,7 @@ export const inMemory = ':memory:';
 
 type Location = Pick<RuntimePathOptions, 'env' | 'packaged' | 'userDataPath'>;
 
-export function getRuntimeDatabasePath({ env, packaged, userDataPath }: Location): string {
+function getRuntimeDatabasePath({ env, packaged, userDataPath }: Location): string {
   if (env.CRM_DATABASE_PATH) return env.CRM_DATABASE_PATH;
   if (packaged && env.DOVRA_CLOUD_ONLY !== '0') return inMemory;
   return join(userDataPath, 'data', 'crm.sqlite');

@@ -44,4 +44,4 @@ export async function getFanslyCookies(session: Partition, { webOrigin }: Fansly
 export const isFanslyAuthCookie = ({ name, value }: Cookie): boolean =>
   value.length >= 12 && /session|auth|token|jwt|refresh|sess|login|user|sid/i.test(name);
 
-export const hasFanslyAuthCookie = (cookies: readonly Cookie[]): boolean => cookies.some(isFanslyAuthCookie);
+const hasFanslyAuthCookie = (cookies: readonly Cookie[]): boolean => cookies.some(isFanslyAuthCookie);

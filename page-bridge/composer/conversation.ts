@@ -25,8 +25,7 @@ export const floats = (node: Element) =>
   /fixed|absolute/.test(styleOf(node)?.position ?? '');
 
 /** The closest surroundings of the message field that hold its chat as well. */
-export const paneAround = (composer: HTMLElement): HTMLElement | undefined =>
-  selfAndParents(composer).find(isTall);
+const paneAround = (composer: HTMLElement): HTMLElement | undefined => selfAndParents(composer).find(isTall);
 
 /** Tells whether a node belongs to what was said in the composer's chat. */
 export function saidBeside(composer: HTMLElement | null): (node: Element) => boolean {

@@ -5,7 +5,7 @@ import type { Hands } from './hands.ts';
 import { buttonLabel, GIVES, sameText, SENDS } from './nodes.ts';
 
 /** What stands in the composer. Null without one. */
-export function composerText(document: Document): string | null {
+function composerText(document: Document): string | null {
   const composer = findComposer(document);
   return composer && textInField(composer);
 }

@@ -89,7 +89,7 @@ export function switchOf(label: HTMLElement): HTMLElement | null {
   return label.closest<HTMLElement>(`${CLICKABLE}, label`);
 }
 
-export function isSwitchedOn(control: HTMLElement): boolean {
+function isSwitchedOn(control: HTMLElement): boolean {
   if ((control as HTMLInputElement).checked) return true;
   return ['aria-checked', 'aria-pressed'].some((name) => control.getAttribute(name) === 'true');
 }

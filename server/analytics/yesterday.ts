@@ -72,7 +72,7 @@ const topFanOfDay = (db: Reader, agencyId: number, creatorId: number | null, day
 
 type DayTotals = Omit<YesterdayReport['totals'], 'previousCents' | 'changePercent'>;
 
-export function yesterdayReportForAgency(db: Reader, clock: Clock, agencyId: number): YesterdayReport {
+function yesterdayReportForAgency(db: Reader, clock: Clock, agencyId: number): YesterdayReport {
   const reportDay = stockholmIsoDay(clock, -1);
   const comparisonDay = shiftDay(reportDay, -1);
   const creators = scopeCreators(db, 'all', agencyId);

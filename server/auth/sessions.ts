@@ -6,7 +6,7 @@ import type { AuthContext } from './context.ts';
 import { hashToken, newToken } from './tokens.ts';
 
 export const sessionMaxAgeSeconds = 30 * 24 * 60 * 60;
-export const sessionIdleMaxAgeSeconds = 7 * 24 * 60 * 60;
+const sessionIdleMaxAgeSeconds = 7 * 24 * 60 * 60;
 
 export type Sessions = ReturnType<typeof createSessions>;
 

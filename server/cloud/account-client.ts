@@ -232,7 +232,7 @@ export class CloudAccountError extends Error {
 }
 
 /** The session token that an answer sets, empty when it sets none. */
-export function cloudSessionToken(answer: { headers: Headers }): string {
+function cloudSessionToken(answer: { headers: Headers }): string {
   for (const cookie of answer.headers.getSetCookie()) {
     const value = /(?:^|;\s*)crm_session=([^;]*)/.exec(cookie)?.[1];
     if (value === undefined) continue;

@@ -1,7 +1,7 @@
 import type { Reader } from '../store/database.ts';
 
 /** A name as part of an address: `a` to `z`, digits and single hyphens, at most 48 characters. */
-export function slugify(value: string | null | undefined): string {
+function slugify(value: string | null | undefined): string {
   const slug = (value || 'agency')
     .trim()
     .toLowerCase()

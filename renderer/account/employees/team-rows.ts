@@ -3,7 +3,7 @@ import type { CreatorWithStats } from '../../../shared/creators.ts';
 
 type NamedCreator = Pick<CreatorWithStats, 'id' | 'display_name' | 'handle'>;
 
-export const creatorName = ({ id, display_name, handle }: NamedCreator) => display_name || handle || `#${id}`;
+const creatorName = ({ id, display_name, handle }: NamedCreator) => display_name || handle || `#${id}`;
 
 /** The names of the creators that an invitation grants; members don't list theirs. */
 export function assignedCreatorNames({ creator_ids }: TeamItem, creators: NamedCreator[]): string[] {

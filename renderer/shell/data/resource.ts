@@ -22,10 +22,10 @@ export interface Resource<Value> {
   cancel(): void;
 }
 
-export const matchesResourceShape = (candidate: unknown, initial: unknown) =>
+const matchesResourceShape = (candidate: unknown, initial: unknown) =>
   !Array.isArray(initial) || Array.isArray(candidate);
 
-export function cachedOrInitial<Value>(cached: unknown, initial: Value): Value {
+function cachedOrInitial<Value>(cached: unknown, initial: Value): Value {
   return cached != null && matchesResourceShape(cached, initial) ? (cached as Value) : initial;
 }
 

@@ -64,7 +64,7 @@ const signedOut: AuthState = { ready: false, authenticated: false, user: null, a
 const lookInterval = 45_000;
 
 /** Checks follow after 3, 6, 12 and then every 24 seconds. */
-export const retryDelay = (attempt: number) => Math.min(30_000, 3_000 * 2 ** Math.min(attempt, 3));
+const retryDelay = (attempt: number) => Math.min(30_000, 3_000 * 2 ** Math.min(attempt, 3));
 
 export function createSession({ onSignedOut, onEnded, ...world }: Dependencies): Session {
   const { service, clock, page, texts } = world;

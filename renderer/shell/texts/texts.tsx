@@ -6,7 +6,7 @@ export type Language = keyof typeof uiTranslations;
 export const isLanguage = (value: unknown): value is Language => value === 'en' || value === 'sv';
 
 /** The text of a key in the language, else in English, else the key itself. */
-export function translate(language: Language, key: TextKey): string {
+function translate(language: Language, key: TextKey): string {
   return uiTranslations[language][key] || uiTranslations.en[key] || key;
 }
 

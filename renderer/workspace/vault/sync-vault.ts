@@ -49,7 +49,7 @@ const encoder = new TextEncoder();
 const sizeOf = (value: unknown) => encoder.encode(JSON.stringify(value)).length;
 
 /** Splits a list so that the JSON text of each part stays within the size. */
-export function inBatches<Item>(items: readonly Item[], bytes: number): Item[][] {
+function inBatches<Item>(items: readonly Item[], bytes: number): Item[][] {
   const batches: Item[][] = [];
   let room = 0;
   for (const item of items) {

@@ -16,7 +16,7 @@ const waitingDrafts = `
 const askedAt = 'COALESCE(m.created_at, e.created_at, o.sent_at, d.ordered_at)';
 
 /** Fansly may change the white space of a text on its way. */
-export const normalizeOndiDeliveryBody = (text: string): string => text.replaceAll(/\s+/g, ' ').trim();
+const normalizeOndiDeliveryBody = (text: string): string => text.replaceAll(/\s+/g, ' ').trim();
 
 /**
  * Marks the pending draft whose text Fansly shows as sent. The window's own report of a delivery can get lost after

@@ -22,7 +22,7 @@ export const isAgeHold = ({ reason_code }: Pick<AiAgentDraftRow, 'reason_code'>)
 /** The condition for a row of drafts to be such a hold. */
 export const ageHoldCondition = `reason_code IN (${holdCodes.map((code) => `'${code}'`).join(', ')})`;
 
-export const ageHold = (db: Reader, fanId: number): AiAgentDraftRow | undefined =>
+const ageHold = (db: Reader, fanId: number): AiAgentDraftRow | undefined =>
   db.get(
     `SELECT * FROM ai_agent_drafts WHERE fan_id = ? AND ${ageHoldCondition}
      ORDER BY status = 'pending' DESC, id DESC LIMIT 1`,

@@ -6,7 +6,7 @@ import { type JsonObject, recordOf, safeJson, toText } from '../../base/values.t
 export type AgentCloud = ReturnType<typeof createAgentCloud>;
 
 /** The cloud answered, but not with what was asked for. */
-export class AgentCloudError extends Error {
+class AgentCloudError extends Error {
   readonly status = 502;
   constructor(
     message: string,

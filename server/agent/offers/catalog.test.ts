@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type AgentService, startAgentService } from '../testing/agent-service.ts';
 import { ondiScripts } from './catalog.ts';
 import { ondiCustomMixCandidate } from './custom-mix.ts';
-import { ondiMediaKey, purchasedOndiMediaKeys, unavailableOndiMediaKeys } from './media-keys.ts';
+import { ondiMediaKey, unavailableOndiMediaKeys } from './media-keys.ts';
 
 let service: AgentService;
 beforeAll(async () => {
@@ -84,7 +84,6 @@ test('a fan isn’t offered what they have, or were shown today', async () => {
   offer('purchased', 900, 'teaser', 'preview');
   offer('sent', 10, 'shown', 'preview');
   offer('sent', 25, 'long-ago', 'paid');
-  expect([...purchasedOndiMediaKeys(service.db, creatorId, fanId)]).toEqual(['bought']);
   expect([...unavailableOndiMediaKeys(service, creatorId, fanId)].sort()).toEqual([
     'bought',
     'shown',

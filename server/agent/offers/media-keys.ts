@@ -35,12 +35,6 @@ const sales = `SELECT vault_item_id, fansly_media_id FROM media_sales
 const offered = `SELECT m.vault_item_id, m.fansly_media_id FROM ppv_offers o
   JOIN ppv_offer_media m ON m.offer_id = o.id WHERE o.fan_id = @fanId AND o.creator_id = @creatorId`;
 
-export const purchasedOndiMediaKeys = (db: Reader, creatorId: number, fanId: number): Set<string> =>
-  keysOf(db, `${offered} AND o.status = 'purchased' AND m.role = 'paid' UNION ${sales}`, {
-    creatorId,
-    fanId,
-  });
-
 /** What the fan has bought, or has been shown in an offer of the last day. */
 export const unavailableOndiMediaKeys = (
   { db, clock }: { db: Reader; clock: Clock },

@@ -102,7 +102,7 @@ interface FanPurchase {
 }
 
 /** A fan's purchases and tips, newest first, each with what was sold, and what the fan has spent on what. */
-export function fanCommerceContext(db: Reader, fan: FanRow, now: string) {
+function fanCommerceContext(db: Reader, fan: FanRow, now: string) {
   const events = db.all<PaidEvent>(
     `SELECT e.*, r.raw_payload, ${linkedItem} FROM events e
      LEFT JOIN revenue_events r ON r.source_hash = e.source_hash AND r.creator_id = e.creator_id

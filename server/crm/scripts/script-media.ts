@@ -10,7 +10,7 @@ import type { Reader } from '../../store/database.ts';
 import { PLACEHOLDER_CREATOR_ID } from '../../store/defaults.ts';
 import { findVaultItem } from '../vault/vault-lookup.ts';
 
-export const MAX_SCRIPT_MEDIA_ITEMS = 20;
+const MAX_SCRIPT_MEDIA_ITEMS = 20;
 
 const mediumKeys: readonly string[] = [
   'vault_item_id',

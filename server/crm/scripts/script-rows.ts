@@ -50,7 +50,7 @@ export const bestSellingScripts = (db: Reader, agencyId: number, creatorId: numb
     [agencyId, creatorId],
   );
 
-export function formatScriptRow(row: JoinedScript): ScriptRow {
+function formatScriptRow(row: JoinedScript): ScriptRow {
   const media = parseScriptMediaItems(row);
   const firstId = (items: ScriptMediaItem[]) => toNullableInt(items[0]?.vault_item_id);
   return {

@@ -1,9 +1,9 @@
 import { refuse } from '../../base/errors.ts';
 import { type JsonObject, safeJsonArray, toNumber, toText } from '../../base/values.ts';
 
-export const MAX_SCRIPT_TITLE_LENGTH = 64;
-export const MAX_SCRIPT_BODY_LENGTH = 4000;
-export const MAX_SCRIPT_NOTES_LENGTH = 1000;
+const MAX_SCRIPT_TITLE_LENGTH = 64;
+const MAX_SCRIPT_BODY_LENGTH = 4000;
+const MAX_SCRIPT_NOTES_LENGTH = 1000;
 export const MAX_SCRIPT_PRICE_CENTS = 100_000;
 const maxCategoryLength = 40;
 const maxTags = 12;
