@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { CreatorWithStats } from '../../../shared/creators.ts';
+import { fanslyHandleIn } from '../../../shared/fansly/handles.ts';
 import type { AppWindow } from '../../shell/app-window.ts';
 import { act } from '../../shell/data/service.ts';
 import type { Texts } from '../../shell/texts/texts.tsx';
@@ -27,17 +28,23 @@ export const emptyCreatorForm: CreatorForm = {
 export type CreatorFormStore = StoreApi<CreatorForm>;
 export const createCreatorForm = (): CreatorFormStore => createStore(() => emptyCreatorForm);
 
-/** With its fields as they are stored: trimmed, and the handle without its "@". */
+/** With its fields as they are stored: trimmed, and the handle without its "@" or the address it was pasted with. */
 export const tidyCreatorForm = (form: CreatorForm): CreatorForm => ({
   ...form,
   displayName: form.displayName.trim(),
-  handle: form.handle.trim().replace(/^@/, ''),
+  handle: fanslyHandleIn(form.handle) || form.handle.trim(),
 });
 
-/** What is missing in a tidy form, as a sentence; empty when nothing is. */
+/** What is missing or wrong in a tidy form, as a sentence; empty when nothing is. */
 export function creatorFormFault({ displayName, handle, gender }: CreatorForm, { say }: Texts): string {
   if (!displayName) return say('Creator name is required', 'Modellnamn krävs');
   if (!handle) return say('Fansly handle is required', 'Fansly-handle krävs');
+  if (!fanslyHandleIn(handle)) {
+    return say(
+      'A Fansly handle has only letters, digits, “.”, “_” and “-”. You can also paste the address of her profile.',
+      'En Fansly-handle har bara bokstäver, siffror, ”.”, ”_” och ”-”. Du kan också klistra in adressen till hennes profil.',
+    );
+  }
   return gender ? '' : say('Gender is required', 'Kön krävs');
 }
 

@@ -1,14 +1,23 @@
-import { expect, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import type { CreatorWithStats } from '../../../shared/creators.ts';
 import type { DesktopBridge } from '../../../shared/desktop-bridge.ts';
 import type { EmbeddedPageElement } from '../../../shared/embedded-page.ts';
+import type { FanslyAccount } from '../../../shared/fansly/account.ts';
 import type { HostMessage } from '../../../shared/fansly/host-messages.ts';
 import { settled } from '../../../server/testing/fake-clock.ts';
 import { createAppWindow } from '../../shell/app-window.ts';
+import { textsFor } from '../../shell/texts/texts.tsx';
 import { fakeEnvironment, type Route } from '../../testing/fake-environment.ts';
 import { avatarSize } from './avatar-file.ts';
 import { creatorTotals, filterCreators } from './creator-filter.ts';
-import { createCreatorForm, dataImageUrlOnly, emptyCreatorForm } from './creator-form.ts';
+import {
+  createCreatorForm,
+  creatorFormFault,
+  type CreatorForm,
+  dataImageUrlOnly,
+  emptyCreatorForm,
+  tidyCreatorForm,
+} from './creator-form.ts';
 import { createLinkFlow } from './link/link-flow.ts';
 import { isLinkReady } from './link/link-ready.ts';
 
@@ -172,4 +181,86 @@ test('after a failed finish the creator is not stored again, and a closed dialog
   expect(sent('POST /api/creators')).toHaveLength(1);
   expect(cleared).toHaveLength(2);
   expect(state()).toMatchObject({ busy: false, target: null });
+});
+
+describe('whose account is signed in', () => {
+  const [ada, bea] = ['100000000000000001', '100000000000000002'];
+  const creators = [
+    creator({ id: 1, display_name: 'Ada', handle: '@ada', account_id: ada }),
+    creator({ id: 2, display_name: 'Bea', handle: '@bea', account_id: null }),
+  ];
+
+  function open(account: FanslyAccount, target: CreatorForm | CreatorWithStats) {
+    const load = vi.fn();
+    const signedIn = {
+      ok: true as const,
+      cookieCount: 1,
+      hasAuthSession: true,
+      authCookieNames: [],
+      account,
+    };
+    const flow = openFlow({
+      routes: { 'GET /api/creators': { body: creators } },
+      bridge: { checkFanslyPartitionSession: async () => signedIn },
+    });
+    return {
+      ...flow,
+      load,
+      async begin() {
+        await flow.app.workspace.reloadCreators();
+        await flow.link.openLinkDialog(target);
+        flow.signIn();
+        flow.link.registerPage({ load, send: vi.fn(), focusPage: vi.fn() } as never);
+        await flow.link.completeCreatorLink();
+      },
+    };
+  }
+
+  test.each([
+    ['known by her account', { id: ada, username: 'renamed' }, 'Ada'],
+    ['known by her name', { id: '100000000000000003', username: 'Bea' }, 'Bea'],
+  ])('another creator’s, %s: she is named, nothing is stored, and another can sign in', async (...row) => {
+    const [, account, name] = row;
+    const flow = open(account, draft);
+    await flow.begin();
+    expect(flow.state()).toMatchObject({
+      error: `This Fansly account belongs to ${name}. Sign in with another account.`,
+      refused: account,
+      busy: false,
+    });
+    expect([flow.sent('POST /api/creators'), flow.migrations]).toEqual([[], []]);
+    const { partition, startPage } = flow.state().target!;
+    flow.cleared.length = 0;
+    await flow.link.signInAnew();
+    expect([flow.cleared, flow.load.mock.calls]).toEqual([[partition], [[startPage]]]);
+    expect(flow.state()).toMatchObject({ error: '', refused: null, signedIn: false });
+  });
+
+  test('a new one for a creator who had another is linked when the user finishes twice', async () => {
+    const flow = open({ id: '100000000000000003', username: 'adanew' }, creators[0]!);
+    await flow.begin();
+    expect(flow.state().error).toMatch(/^Ada is linked with @ada, and this is @adanew/);
+    expect(flow.migrations).toEqual([]);
+    await flow.link.completeCreatorLink();
+    expect(flow.migrations).toHaveLength(1);
+  });
+
+  test('a new creator gets the name that her account has', async () => {
+    const flow = open({ id: bea, username: 'MiraReal' }, draft);
+    await flow.begin();
+    expect(flow.sent('POST /api/creators')[0]!.body).toMatchObject({ handle: '@MiraReal' });
+  });
+});
+
+test.each([
+  [' @MiraNorth ', 'MiraNorth', ''],
+  ['https://fansly.com/MiraNorth/posts?x=1', 'MiraNorth', ''],
+  ['fansly.com/@mira', 'mira', ''],
+  ['mira north', 'mira north', 'A Fansly handle has only letters'],
+  ['https://elsewhere.example/mira', 'https://elsewhere.example/mira', 'A Fansly handle has only letters'],
+])('the handle %j becomes %j', (typed, handle, fault) => {
+  const form = tidyCreatorForm({ ...draft, handle: typed });
+  expect(form.handle).toBe(handle);
+  const reason = creatorFormFault(form, textsFor('en'));
+  expect(reason.slice(0, fault.length || undefined)).toBe(fault);
 });

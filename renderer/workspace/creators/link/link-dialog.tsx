@@ -15,7 +15,7 @@ import { isLinkReady, linkStatus } from './link-ready.ts';
 /** Shows Fansly's own page, in which the creator signs in. */
 export function LinkDialog({ link, target }: { link: LinkFlow; target: LinkTarget }) {
   const { bridge } = useAppWindow().environment;
-  const { t } = useTexts();
+  const { t, say } = useTexts();
   const state = useStore(link.state);
   const ready = isLinkReady(state, bridge);
 
@@ -52,6 +52,11 @@ export function LinkDialog({ link, target }: { link: LinkFlow; target: LinkTarge
         <span className={styles.status} role="status" data-ready={ready}>
           {t(linkStatus(state, bridge))}
         </span>
+        {state.refused && (
+          <Button variant="default" disabled={state.busy} onClick={() => void link.signInAnew()}>
+            {say('Sign in with another account', 'Logga in med ett annat konto')}
+          </Button>
+        )}
         <Button variant="default" onClick={() => link.close(sessionId)}>
           {t('cancel')}
         </Button>

@@ -7,6 +7,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import { every, type Timer } from '../../../../shared/clock.ts';
 import type { CreatorWithStats } from '../../../../shared/creators.ts';
 import type { EmbeddedPageElement } from '../../../../shared/embedded-page.ts';
+import type { FanslyAccount } from '../../../../shared/fansly/account.ts';
 import { SNAPSHOT_REQUEST, type HostMessage } from '../../../../shared/fansly/host-messages.ts';
 import { linkPartitionName } from '../../../../shared/fansly/partitions.ts';
 import { fanslySite } from '../../../../shared/fansly/site.ts';
@@ -22,6 +23,7 @@ import {
 import { partitionOf, sessionNamespaceOf } from '../../pages/partition.ts';
 import type { FanslyPages } from '../../pages/pages.ts';
 import { startAddress } from '../../pages/sections.ts';
+import { accountFault } from './account-fault.ts';
 import { isFanslyLoginPath, isLinkReady, type LinkPage } from './link-ready.ts';
 
 const pollInterval = 1_500;
@@ -45,6 +47,8 @@ export interface LinkState extends LinkPage {
   target: LinkTarget | null;
   busy: boolean;
   error: string;
+  /** The account that was signed in when the user finished, and can't or shouldn't be hers. */
+  refused: FanslyAccount | null;
 }
 
 export interface LinkFlow {
@@ -52,7 +56,10 @@ export interface LinkFlow {
   openLinkDialog(target: CreatorForm | CreatorWithStats): Promise<void>;
   /** Closes the dialog of that opening. A finish that is under way goes on. */
   close(sessionId: string): void;
+  /** An account that isn't the one she had is asked about once. */
   completeCreatorLink(): Promise<void>;
+  /** Signs the account out that is signed in in the dialog's page. */
+  signInAnew(): Promise<void>;
   registerPage(element: EmbeddedPageElement | null): void;
   hear(message: Partial<HostMessage>): void;
   navigated(address: string): void;
@@ -67,7 +74,13 @@ export function createLinkFlow(
 ): LinkFlow {
   const { environment, navigation, texts, workspace } = app;
   const { bridge, clock } = environment;
-  const state = createStore<LinkState>(() => ({ target: null, busy: false, error: '', ...unknownPage }));
+  const state = createStore<LinkState>(() => ({
+    target: null,
+    busy: false,
+    error: '',
+    refused: null,
+    ...unknownPage,
+  }));
   const isOpen = ({ sessionId }: LinkTarget) => state.getState().target?.sessionId === sessionId;
   let element: EmbeddedPageElement | null = null;
   let polling: Timer | undefined;
@@ -91,7 +104,7 @@ export function createLinkFlow(
 
   function drop() {
     polling?.cancel();
-    state.setState({ target: null, ...unknownPage });
+    state.setState({ target: null, refused: null, ...unknownPage });
   }
 
   function poll(target: LinkTarget) {
@@ -119,9 +132,11 @@ export function createLinkFlow(
     );
   }
 
-  async function storeDraft(target: LinkTarget, draft: CreatorForm) {
+  async function storeDraft(target: LinkTarget, draft: CreatorForm, account: FanslyAccount | undefined) {
     const source = { connectionStatus: 'manual', connectionSource: 'webview' };
-    const creator = await createCreator(app, draft, source);
+    // Fansly knows better than who typed it.
+    const handle = account?.username || draft.handle;
+    const creator = await createCreator(app, { ...draft, handle }, source);
     form.setState(emptyCreatorForm);
     // Should a later step fail, the next attempt must not store the creator again.
     if (isOpen(target)) state.setState({ target: { ...target, creator } });
@@ -144,7 +159,7 @@ export function createLinkFlow(
         creator: stored,
       };
       polling?.cancel();
-      state.setState({ target, error: '', ...unknownPage });
+      state.setState({ target, error: '', refused: null, ...unknownPage });
       if (target.draft) await clearSession(target.partition);
       if (!isOpen(target)) return;
       state.setState({ prepared: true });
@@ -166,7 +181,25 @@ export function createLinkFlow(
       }
       state.setState({ busy: true, error: '' });
       try {
-        const creator = target.creator ?? (await storeDraft(target, target.draft!));
+        const session = await bridge.checkFanslyPartitionSession?.(target.partition);
+        const account = session?.account;
+        const fault =
+          account &&
+          accountFault(
+            {
+              account,
+              creator: target.creator,
+              creators: workspace.creators.state.getState().value,
+              isMeant: state.getState().refused?.id === account.id,
+            },
+            texts(),
+          );
+        if (fault) {
+          state.setState({ busy: false, error: fault, refused: account });
+          if (!isOpen(target)) leaveSession(target);
+          return;
+        }
+        const creator = target.creator ?? (await storeDraft(target, target.draft!, account));
         await migrateLinkSession(target, creator.id);
         // It opened as soon as the creator was stored, and still shows Fansly's login.
         pages.element(creator.id)?.load(startAddress);
@@ -187,6 +220,14 @@ export function createLinkFlow(
         state.setState({ busy: false, error: messageOf(error, fallback) });
         if (!isOpen(target)) leaveSession(target);
       }
+    },
+    async signInAnew() {
+      const { target, busy } = state.getState();
+      if (!target || busy) return;
+      await clearSession(target.partition);
+      if (!isOpen(target)) return;
+      state.setState({ error: '', refused: null, signedIn: false, hasAuthSession: false });
+      element?.load(target.startPage);
     },
     registerPage(page) {
       element = page;
