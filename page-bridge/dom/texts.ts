@@ -10,5 +10,11 @@ export const cleanText = (value: unknown): string =>
 export const comparable = (name = ''): string =>
   name.trim().replace(/^@/, '').replace(/\s+/g, ' ').trim().toLowerCase();
 
-/** The first number of one to three digits that stands alone; 0 without one. */
-export const numberFromText = (text: string): number => Number(/\b(\d{1,3})\b\+?/.exec(text)?.[1] ?? 0);
+/** The pattern of a count as pages write it: "7", "1,633", "1.633", "1633". Longer numbers are ids. */
+export const COUNT = String.raw`\d{1,3}(?:[,.\u00a0\u202f]\d{3})+|\d{1,5}`;
+
+export const countOf = (written = ''): number => Number(written.replace(/\D/g, ''));
+
+/** The first count that stands alone; 0 without one. */
+export const numberFromText = (text: string): number => countOf(firstCount.exec(text)?.[1]);
+const firstCount = new RegExp(String.raw`\b(${COUNT})\b`);

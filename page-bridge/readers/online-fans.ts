@@ -1,4 +1,4 @@
-import { cleanText } from '../dom/texts.ts';
+import { cleanText, COUNT, countOf } from '../dom/texts.ts';
 import type { PageView } from './page-view.ts';
 
 export interface OnlineFans {
@@ -8,12 +8,15 @@ export interface OnlineFans {
   onlineObserved: boolean;
 }
 
-const COUNTS = /online\s*fans\s*\(?\s*(\d{1,4})\b|\b(\d{1,4})\s*online\s*fans/gi;
+const COUNTS = new RegExp(
+  String.raw`online\s*fans\s*\(?\s*(${COUNT})\b|(?<![\d.,])(${COUNT})\s*online\s*fans`,
+  'gi',
+);
 const ROWS = 'li, button, [role="listitem"], [class*="online" i], [class*="fan" i]';
 const MAX_FANS = 100;
 
 export function onlineFansSnapshot({ text, onScreen }: PageView): OnlineFans {
-  const counts = [...text.matchAll(COUNTS)].map(([, after, before]) => Number(after ?? before));
+  const counts = [...text.matchAll(COUNTS)].map(([, after, before]) => countOf(after ?? before));
   const names = new Set<string>();
   for (const { node } of onScreen) {
     if (names.size === MAX_FANS) break;

@@ -30,6 +30,7 @@ describe('unread conversations', () => {
       'mark-as-read',
     ],
     ['a count of 0 is one', '<p>Mark as read (0)</p>', '', 0, 'mark-as-read'],
+    ['a count above 999', '<p>Mark as read (1,633)</p>', '', 1633, 'mark-as-read'],
     [
       'a badge in the link, wherever it is',
       `<a href="/messages" at="10 700 40 40">${badge('3', '40 700 18 18')}</a>`,

@@ -1,7 +1,7 @@
 /** How many conversations are unread, by the best evidence that the page shows. */
 import type { UnreadSource } from '../../shared/fansly/host-messages.ts';
 import { cssColorParts, pseudoContent, type Colour } from '../dom/looks.ts';
-import { numberFromText } from '../dom/texts.ts';
+import { COUNT, countOf, numberFromText } from '../dom/texts.ts';
 import { inboxControls, type InboxControls } from './inbox-controls.ts';
 import type { SeenElement } from '../dom/survey.ts';
 import type { PageView } from './page-view.ts';
@@ -13,7 +13,9 @@ export interface UnreadSnapshot {
   source: UnreadSource | '';
 }
 
-const SHORT_COUNT = /^\d{1,3}\+?$/;
+const SHORT_COUNT = new RegExp(`^(${COUNT})\\+?$`);
+const MARK_AS_READ = new RegExp(String.raw`mark\s*as\s*read\s*\(\s*(${COUNT})\s*\)`, 'i');
+const IN_TITLE = new RegExp(String.raw`[([](${COUNT})[)\]]`);
 const LABELLED = ['aria-label', 'title']
   .flatMap((name) => [`[${name}*="unread" i]`, `[${name}*="message" i]`])
   .concat('[data-unread-count]', '[data-badge-count]')
@@ -28,17 +30,17 @@ const LABEL_LENGTH = 80;
 
 export function unreadSnapshot(view: PageView): UnreadSnapshot {
   const { document, text } = view;
-  const marked = /mark\s*as\s*read\s*\(\s*(\d{1,3})\s*\)/i.exec(text)?.[1];
-  if (marked) return { count: Number(marked), observed: true, source: 'mark-as-read' };
+  const marked = MARK_AS_READ.exec(text)?.[1];
+  if (marked) return { count: countOf(marked), observed: true, source: 'mark-as-read' };
 
   const controls = inboxControls(view);
   const titled = /message|inbox|unread/i.test(document.title)
-    ? /[([](\d{1,3})[)\]]/.exec(document.title)?.[1]
+    ? IN_TITLE.exec(document.title)?.[1]
     : undefined;
   const evidence: [UnreadSource, () => number][] = [
     ['message-navigation-badge', () => messageNavigationBadgeCount(view, controls)],
     ['inbox-badge', () => explicitUnreadCount(view, controls)],
-    ['title', () => Number(titled ?? 0)],
+    ['title', () => countOf(titled)],
     ['unread-rows', () => unreadRowFallback(view)],
   ];
   for (const [source, read] of evidence) {

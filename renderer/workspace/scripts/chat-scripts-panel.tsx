@@ -1,5 +1,5 @@
 import { TextInput } from '@mantine/core';
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import type { ScriptRow } from '../../../shared/scripts.ts';
 import { formatCents } from '../../shell/format.ts';
@@ -27,7 +27,9 @@ export function ChatScriptsPanel({ scripts, query, setQuery, onPick, onMore }: P
   const { value: all, status } = useStore(scripts.state);
   const found = useMemo(() => searchChatScripts(all, query), [all, query]);
   const [hovered, setHovered] = useState<ScriptRow | null>(null);
-  const preview = hovered && found.includes(hovered) ? hovered : null;
+  const preview = found.find(({ id }) => id === hovered?.id);
+  // Somebody else may have saved one since. What is here stays usable meanwhile, and when that fails.
+  useEffect(() => void scripts.reload().catch(() => undefined), [scripts]);
   return (
     <section className={styles.panel} aria-label={t('scripts')}>
       <div className={styles.tabs}>

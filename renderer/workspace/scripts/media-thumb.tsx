@@ -1,5 +1,6 @@
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { IconPhoto, IconVideo, IconX } from '../../shell/ui/icons.ts';
+import { Thumbnail } from '../vault/thumbnail.tsx';
 import {
   formatMediaDuration,
   vaultMediaKind,
@@ -25,17 +26,15 @@ export function ScriptMediaThumb({ medium, kind, preview = false, onRemove }: Sc
   const title = vaultMediaTitle(medium);
   return (
     <figure className={styles.thumb} data-preview={preview} title={title}>
-      {medium.path ? (
-        <>
-          <img src={medium.path} alt={title} loading="lazy" referrerPolicy="no-referrer" draggable={false} />
-          <figcaption>
-            <KindIcon size={12} aria-hidden="true" />
-            {t(shownKind === 'video' ? 'scriptMediaVideo' : 'scriptMediaImage')}
-            {duration && <span>{duration}</span>}
-          </figcaption>
-        </>
-      ) : (
+      <Thumbnail path={medium.path} alt={title}>
         <IconPhoto size={22} stroke={1.3} aria-label={title} />
+      </Thumbnail>
+      {medium.path && (
+        <figcaption>
+          <KindIcon size={12} aria-hidden="true" />
+          {t(shownKind === 'video' ? 'scriptMediaVideo' : 'scriptMediaImage')}
+          {duration && <span>{duration}</span>}
+        </figcaption>
       )}
       {preview && <span className={styles.free}>{t('scriptFree')}</span>}
       {onRemove && (

@@ -34,7 +34,7 @@ interface ScriptEditorModalProps {
 
 export function ScriptEditorModal({ script, scopeId, creators, onSave, onClose }: ScriptEditorModalProps) {
   const { t } = useTexts();
-  const [form, setForm] = useState(() => (script ? scriptFormOf(script, scopeId) : emptyScriptForm(scopeId)));
+  const [form, setForm] = useState(() => (script ? scriptFormOf(script) : emptyScriptForm(scopeId)));
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
   const change = (patch: Partial<ScriptForm>) => {

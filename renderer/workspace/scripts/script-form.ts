@@ -34,8 +34,7 @@ export const emptyScriptForm = (creatorId: number | null = null): ScriptForm => 
   media_items: [],
 });
 
-/** A shared script opened under one creator starts as that creator's own. */
-export const scriptFormOf = (script: ScriptRow, scopeId: number | null): ScriptForm => ({
+export const scriptFormOf = (script: ScriptRow): ScriptForm => ({
   title: script.title,
   body: script.body,
   category: script.category || 'All',
@@ -43,7 +42,7 @@ export const scriptFormOf = (script: ScriptRow, scopeId: number | null): ScriptF
   internal_notes: script.internal_notes,
   tags: scriptTags(script),
   tagInput: '',
-  creatorId: script.creator_id ?? scopeId,
+  creatorId: script.creator_id,
   media_items: listScriptMediaItems(script),
 });
 

@@ -51,10 +51,10 @@ test('tags are cleaned, cut and added once', () => {
   expect(add('more', full).tags).toEqual(full);
 });
 
-test('a shared script opened under one creator becomes that creator’s, an own one stays', () => {
+test('a shared script stays shared when it is edited, and an own one its creator’s', () => {
   const media_items = [{ media_id: '1' }] as ScriptMediaItem[];
   const shared = script({ creator_id: null, media_items });
-  expect(scriptFormOf(shared, 3).creatorId).toBe(3);
-  expect(scriptFormOf(shared, null)).toMatchObject({ creatorId: null, media_items: [{ role: 'paid' }] });
-  expect(scriptFormOf(script({ creator_id: 4 }), 3).creatorId).toBe(4);
+  // Whoever corrects a word of it under one creator must not take it from the others.
+  expect(scriptFormOf(shared)).toMatchObject({ creatorId: null, media_items: [{ role: 'paid' }] });
+  expect(scriptFormOf(script({ creator_id: 4 })).creatorId).toBe(4);
 });

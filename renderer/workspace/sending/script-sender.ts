@@ -1,4 +1,5 @@
 import type { StoreApi } from 'zustand/vanilla';
+import { type MissingMedium, needsOpenChat } from '../../../shared/fansly/staging.ts';
 import type { AppWindow } from '../../shell/app-window.ts';
 import type { DiagnosticsEvent } from '../../shell/live/telemetry.ts';
 import { type Front } from '../pages/front.ts';
@@ -29,7 +30,7 @@ const SLOW_MS = 2_000;
 
 export interface ScriptSender {
   toast: ScriptToast;
-  /** Sends to the chat that the draft was made for. `onStart` hears when nothing stands in the way any more. */
+  /** Sends to the chat that the draft was made for, whichever is open by then. `onStart` hears when nothing stands in the way any more. */
   sendScriptToOpenChat(chat: OpenChat, draft: ScriptDraft, onStart?: () => void): Promise<boolean>;
 }
 
@@ -73,7 +74,8 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
     { chat, body }: { chat: OpenChat; body: string },
   ) {
     const text = texts().t(stageText(result, { mediaWanted, priced }));
-    if (result.ok) return toast.show(text);
+    if (result.ok) return toast.show(about(chat, text));
+    const fail = (text: string) => toast.fail(about(chat, text));
     const isFull = mediaWanted || priced;
     const reason = result.reason || 'stage_failed';
     tell({
@@ -89,19 +91,32 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
         creatorId: Number(navigation.state.getState().activeCreatorId) || null,
       },
     });
-    if (reason === 'chat_changed') return toast.show(`${notOpen(chat)} (${reason})`);
+    if (reason === 'chat_changed') return fail(`${notOpen()} (${reason})`);
+    if (result.missingMedia?.length) return fail(missing(result.missingMedia));
     const advice = adviceOn(result);
-    if (advice) return toast.show(isFull ? `${text} (${reason}) ${advice}` : `${advice} (${reason})`);
+    if (advice) return fail(isFull ? `${text} (${reason}) ${advice}` : `${advice} (${reason})`);
     // The page sends nothing of this any more, so that it can't arrive twice.
     if (!isFull) await navigator.clipboard?.writeText(body).catch(() => undefined);
-    toast.show(`${!isFull && wasRefused(result) ? refused() : text} (${reason})`);
+    fail(`${!isFull && wasRefused(result) ? refused() : text} (${reason})`);
   }
 
-  const notOpen = ({ fan }: OpenChat) =>
+  /** Several may be on their way at once, so each notice begins with the fan whom it is about. */
+  const about = ({ fan }: OpenChat, text: string) =>
+    `${fan.name || fan.handle || texts().say('This fan', 'Kunden')}: ${text}`;
+
+  const notOpen = () =>
     texts().say(
-      `Nothing was sent: the chat with ${fan.name || fan.handle || 'this fan'} is no longer open.`,
-      `Inget skickades: chatten med ${fan.name || fan.handle || 'kunden'} är inte längre öppen.`,
+      'Nothing was sent: this message needs its chat to stay open until it has left.',
+      'Inget skickades: det här meddelandet kräver att chatten är öppen tills det har skickats.',
     );
+
+  function missing(media: MissingMedium[]) {
+    const names = media.map(({ title }) => `“${title}”`).join(', ');
+    return texts().say(
+      `Nothing was sent: Fansly doesn't have ${names} for this creator. Choose other media in the script.`,
+      `Inget skickades: Fansly har inte ${names} hos den här modellen. Välj annan media i scriptet.`,
+    );
+  }
 
   const refused = () =>
     texts().say(
@@ -132,9 +147,10 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
 
   async function send(...[chat, draft, onStart]: Parameters<ScriptSender['sendScriptToOpenChat']>) {
     const startedAt = clock.millis();
+    const fail = (text: string) => toast.fail(about(chat, text));
     const body = fillFanName(draft.body.trim(), chat.fan);
     if (!body) {
-      toast.show(texts().t('scriptSendFailed'));
+      fail(texts().t('scriptSendFailed'));
       return false;
     }
     const priceCents = Math.max(0, draft.priceCents);
@@ -151,7 +167,7 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
         message: 'A script contains media that is not linked to the Fansly Vault.',
         context: { reason: 'missing_vault_media', ...facts },
       });
-      toast.show(
+      fail(
         mediaItems.length > 0
           ? texts().t('scriptMissingVaultMedia')
           : texts().say(
@@ -161,39 +177,49 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
       );
       return false;
     }
-    if (!isSameChat(chat, front.getState().chat)) {
-      toast.show(notOpen(chat));
+    const { creatorId, groupId } = chat;
+    const previewMedia = mediaItems.filter(({ role }) => role === 'preview');
+    const staysOpen = needsOpenChat({ priceCents, paidMedia, previewMedia }, { groupId });
+    if (staysOpen && !isSameChat(chat, front.getState().chat)) {
+      fail(notOpen());
       return false;
     }
 
-    const { creatorId } = chat;
     const isFull = wanted.mediaWanted || wanted.priced;
     const payload: ComposerPayload = {
       text: body,
       priceCents,
       paidMedia,
-      previewMedia: mediaItems.filter(({ role }) => role === 'preview'),
+      previewMedia,
       composerRect: pages.states.getState()[creatorId]?.composerRect ?? null,
       stageMode: isFull ? 'full' : 'quick',
     };
     onStart?.();
     let endTurn = () => {};
-    let release = toast.hold(texts().t(isFull ? 'scriptPpvStaging' : 'scriptSending'));
+    const underWay = texts().t(isFull ? 'scriptPpvStaging' : 'scriptSending');
+    const stay = staysOpen
+      ? texts().say(' Stay in this chat until it has left.', ' Stanna i chatten tills det har skickats.')
+      : '';
+    let release = toast.hold(about(chat, underWay + stay));
     try {
       const place = {
         creatorId,
         partition: partitionOf(app, creatorId),
         element: pages.element(creatorId),
-        chat: { groupId: chat.groupId, handle: chat.fan.handle },
+        isInFront: () => front.getState().creatorId === creatorId,
+        chat: { groupId, handle: chat.fan.handle },
       };
       endTurn = await takeTurn(creatorId);
       const onInterrupted = () => {
         endTurn();
         release();
         release = toast.hold(
-          texts().say(
-            'The Fansly page was interrupted. Looking whether the message arrived...',
-            'Fansly-sidan avbröts. Ser efter om meddelandet kom fram...',
+          about(
+            chat,
+            texts().say(
+              'The Fansly page was interrupted. Looking whether the message arrived...',
+              'Fansly-sidan avbröts. Ser efter om meddelandet kom fram...',
+            ),
           ),
         );
       };
@@ -235,7 +261,7 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
         message: 'Unexpected error while preparing a script.',
         context: { reason: (error as Error).name || 'exception', ...facts },
       });
-      toast.show(texts().t('scriptSendFailed'));
+      fail(texts().t('scriptSendFailed'));
       return false;
     } finally {
       endTurn();

@@ -9,6 +9,12 @@ const medium = { account_media_id: '900', role: 'preview' } as never;
 const draft = { script, body: ' Hi {{name}} ', priceCents: 0, media: [] };
 const paid = { ...draft, priceCents: 1500, media: [medium] };
 
+type Desk = Awaited<ReturnType<typeof openDesk>>['desk'];
+function hear({ sender: { toast } }: Desk, texts: string[]) {
+  toast.text.subscribe((text) => texts.push(text));
+  toast.failures.subscribe(([failure]) => texts.push(failure?.text ?? ''));
+}
+
 async function send(
   wanted: typeof draft,
   stageFanslyComposer: (...args: any[]) => Promise<any>,
@@ -68,13 +74,40 @@ test('when only the text went out, nothing was offered', async () => {
   expect(world.sent('POST /api/scripts/4/use')).toMatchObject([{ body: { priceCents: 0, mediaItems: [] } }]);
 });
 
-test('nothing is sent to another fan than the one it was written for', async () => {
-  const { ok, stage } = await send(
-    draft,
-    async () => ({ ok: true }),
-    ({ desk }) => desk.pages.rememberWebviewUrl(7, 'https://fansly.com/messages/502'),
+test.each([
+  ['words', draft, 1],
+  ['paid media', paid, 1],
+  ['paid media with a free preview', { ...paid, media: [medium, { account_media_id: '901' } as never] }, 0],
+])('who has moved on to another chat: %s', async (_name, wanted, stagings) => {
+  const { desk, stage, page } = await send(
+    wanted,
+    async () => ({ ok: true, sent: true }),
+    ({ desk }) => {
+      desk.pages.rememberWebviewUrl(7, 'https://fansly.com/messages/502');
+      desk.front.setState({ ...desk.front.getState(), creatorId: 8, chat: null });
+    },
   );
-  expect([ok, stage.mock.calls.length]).toEqual([false, 0]);
+  const places = stage.mock.calls.map(([, { stagedFor }]) => stagedFor.groupId);
+  expect(places).toEqual(Array(stagings).fill('501'));
+  const [failure] = desk.sender.toast.failures.getState();
+  if (stagings) expect(failure).toBeUndefined();
+  else expect(failure?.text).toMatch(/^Sam: Nothing was sent: this message needs its chat/);
+  expect(page.focusPage).not.toHaveBeenCalled();
+});
+
+test('a failure stands until it is dismissed, whatever is sent next, and names what Fansly lacks', async () => {
+  const results = [
+    { ok: false, reason: 'media_missing', missingMedia: [{ title: 'beach.mp4', accountMediaId: '900' }] },
+    { ok: true, sent: true },
+  ];
+  const { desk, world } = await send(paid, async () => results.shift());
+  await desk.sender.sendScriptToOpenChat(desk.front.getState().chat!, draft);
+  await world.clock.pass(60_000);
+  const { toast } = desk.sender;
+  const { failures } = toast;
+  expect(failures.getState()).toMatchObject([{ text: expect.stringMatching(/^Sam: .*“beach\.mp4”/) }]);
+  toast.dismiss(failures.getState()[0]!.id);
+  expect(failures.getState()).toEqual([]);
 });
 
 test.each([
@@ -122,7 +155,7 @@ test.each([
   const { stage, world } = await send(
     paid,
     async (_partition, { onlyLook }) => (onlyLook ? found : interrupted),
-    ({ desk }) => desk.sender.toast.text.subscribe((text) => texts.push(text)),
+    ({ desk }) => hear(desk, texts),
   );
   expect(stage.mock.calls.map(([, { onlyLook }]) => onlyLook)).toEqual([undefined, true]);
   const [first, second] = stage.mock.calls.map(([, { stagedFor }]) => stagedFor);
@@ -211,7 +244,7 @@ test.each([
     draft,
     async () => ({ ok: false, reason, ...more }),
     ({ desk, page }) => {
-      desk.sender.toast.text.subscribe((text) => texts.push(text));
+      hear(desk, texts);
       page.send.mockImplementation((channel, payload) => {
         if (channel !== 'dovra-stage-composer') return;
         const result = { ok: false, reason, ...more };

@@ -27,6 +27,8 @@ export interface StagePlace {
   creatorId: number;
   partition: string;
   element: EmbeddedPageElement | undefined;
+  /** Whether the user looks at the page. Another one keeps the keyboard. */
+  isInFront: () => boolean;
   chat: Pick<StagedFor, 'groupId' | 'handle'>;
 }
 
@@ -47,7 +49,7 @@ const LOOK_PAUSE_MS = 3_000;
 
 export async function stageScriptInComposer(
   needs: StagingNeeds,
-  { creatorId, partition, element, chat }: StagePlace,
+  { creatorId, partition, element, isInFront, chat }: StagePlace,
   payload: ComposerPayload,
   { maxWaitMs = 2_000 } = {},
 ): Promise<StageResult> {
@@ -60,7 +62,7 @@ export async function stageScriptInComposer(
     until: clock.millis() + Math.max(0, waitMs - ANSWER_MS),
   });
   const request = { ...payload, stagedFor: within(2 * wait) };
-  element?.focusPage();
+  if (isInFront()) element?.focusPage();
 
   const result = await stage();
   return result.interrupted ? findOutcome(result) : result;
@@ -74,7 +76,7 @@ export async function stageScriptInComposer(
   async function stage(): Promise<StageResult> {
     const relayed = await throughShell(request, wait);
     if (relayed && isDecided(relayed)) return relayed;
-    const direct = await stageComposerViaWebview(needs, element, request, wait);
+    const direct = await stageComposerViaWebview(needs, { element, isInFront }, request, wait);
     if (isDecided(direct)) return direct;
 
     if (payload.stageMode === 'full' && payload.text) {
@@ -129,7 +131,7 @@ const answerWithin = <Answer>(
 
 function stageComposerViaWebview(
   { clock }: Pick<StagingNeeds, 'clock'>,
-  element: EmbeddedPageElement | undefined,
+  { element, isInFront }: Pick<StagePlace, 'element' | 'isInFront'>,
   payload: object,
   timeoutMs = 2_000,
 ): Promise<StageResult> {
@@ -155,7 +157,7 @@ function stageComposerViaWebview(
       { signal },
     );
     try {
-      element.focusPage();
+      if (isInFront()) element.focusPage();
       element.send(pageJobs['stage-composer'].request, { ...payload, __requestId: requestId });
     } catch {
       resolve(failedStage('ipc_send_failed'));

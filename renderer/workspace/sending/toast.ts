@@ -2,9 +2,20 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { Clock, Timer } from '../../../shared/clock.ts';
 
 const SHOWN_MS = 6_500;
+const MOST_FAILURES = 50;
+
+export interface SendFailure {
+  id: number;
+  text: string;
+}
 
 export interface ScriptToast {
+  /** What is under way, or has just gone well. */
   text: StoreApi<string>;
+  /** What didn't go out, the newest first. It stands until somebody has seen it: the next send may follow at once. */
+  failures: StoreApi<readonly SendFailure[]>;
+  fail(text: string): void;
+  dismiss(id: number): void;
   /** Takes the place of the last text for a moment. An empty one changes nothing. */
   show(text: string): void;
   /** Shows the text until the work that it tells of has ended. Answers how to end it. */
@@ -13,12 +24,20 @@ export interface ScriptToast {
 
 export function createScriptToast(clock: Clock): ScriptToast {
   const text = createStore(() => '');
+  const failures = createStore<readonly SendFailure[]>(() => []);
+  let lastId = 0;
   let held: { text: string }[] = [];
   let hiding: Timer | undefined;
   const showHeld = () => text.setState(held.at(-1)?.text ?? '', true);
 
   return {
     text,
+    failures,
+    fail(next) {
+      const failure = { id: ++lastId, text: next };
+      failures.setState((earlier) => [failure, ...earlier].slice(0, MOST_FAILURES), true);
+    },
+    dismiss: (id) => failures.setState((shown) => shown.filter((failure) => failure.id !== id), true),
     show(next) {
       if (!next) return;
       hiding?.cancel();

@@ -74,12 +74,9 @@ function Vault({ creatorId, selected, onSelected, mode, onSelect, onClose }: Vau
     if (!next.delete(id)) next.add(id);
     onSelected(next);
   };
-  const addSelectedVaultMedia = () => {
-    const picked = items.filter(({ id }) => selected.has(id));
-    if (picked.length) onSelect(picked, mode);
-    else library.say('scriptVaultEmpty');
-  };
   const count = selected.size;
+  // The rest of a big vault may still be on its way; it isn't waited for.
+  const picked = useMemo(() => items.filter(({ id }) => selected.has(id)), [items, selected]);
 
   return (
     <>
@@ -136,7 +133,7 @@ function Vault({ creatorId, selected, onSelected, mode, onSelect, onClose }: Vau
         <Button variant="default" onClick={onClose}>
           {t('cancel')}
         </Button>
-        <Button disabled={loading || !count} onClick={addSelectedVaultMedia}>
+        <Button disabled={!picked.length} onClick={() => onSelect(picked, mode)}>
           {t('scriptAddMedias')}
           {count > 0 && ` (${count})`}
         </Button>

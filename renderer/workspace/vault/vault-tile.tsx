@@ -1,5 +1,6 @@
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { IconPhoto, IconVideo } from '../../shell/ui/icons.ts';
+import { Thumbnail } from './thumbnail.tsx';
 import { formatMediaDuration, vaultMediaKind, vaultMediaTitle, type VaultRow } from './vault-media.ts';
 import styles from './vault-tile.module.css';
 
@@ -24,11 +25,9 @@ export function VaultTile({ item, selected, tabIndex, onToggle }: VaultTileProps
       onClick={onToggle}
     >
       <span className={styles.picture}>
-        {item.local_path ? (
-          <img src={item.local_path} alt="" loading="lazy" referrerPolicy="no-referrer" draggable={false} />
-        ) : (
+        <Thumbnail path={item.local_path} alt="">
           <Icon size={26} stroke={1.2} aria-hidden="true" />
-        )}
+        </Thumbnail>
         <i aria-hidden="true">{selected ? '✓' : '+'}</i>
         {duration && <b aria-hidden="true">{duration}</b>}
       </span>
