@@ -79,6 +79,34 @@ test('a reload or a crash gives a fresh app page, and leaves hidden pages alone'
   );
 });
 
+test('a press on the title bar leaves the keyboard where it was, and nothing beside a text can be marked', async () => {
+  const url = await serve({ '/': '<input value="text" autofocus>' });
+  const window = await openWindow(await startPlatform(), url('app'));
+  const { page, host } = window;
+  const typesInto = () =>
+    page.run<boolean>('document.hasFocus() && document.activeElement?.localName === "input"');
+  await vi.waitFor(async () => expect(await typesInto()).toBe(true), patient);
+  const press = async (key: string, modifiers = 0) => {
+    const event = {
+      key,
+      code: `Key${key.toUpperCase()}`,
+      windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0),
+    };
+    await host.session.send('Input.dispatchKeyEvent', { type: 'keyDown', ...event, modifiers });
+    await host.session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event, modifiers });
+  };
+  for (let round = 0; round < 5; round++) {
+    await clickWindow(window, 300, -10);
+    // Right away, before the keyboard can be back.
+    await press('a', 2);
+    await vi.waitFor(async () => expect(await typesInto()).toBe(true), patient);
+    const { result } = await host.session.send('Runtime.evaluate', {
+      expression: 'getSelection().isCollapsed',
+    });
+    expect(result.value).toBe(true);
+  }
+});
+
 test('a message box lies above everything and answers the button', async () => {
   const url = await serve({ '/': 'App' });
   const window = await openWindow(await startPlatform(), url('app'));

@@ -22,6 +22,7 @@ import {
   type LayoutNews,
 } from './host-protocol.ts';
 import { answerQuestion, mayAskAgain } from './page-questions.ts';
+import { keepKeyboardWithPages } from './keyboard.ts';
 import { moveByTitleBar } from './title-bar.ts';
 import { entitle, furnish, paint } from './window-look.ts';
 
@@ -39,6 +40,7 @@ let layout: Layout = { pages: [], holes: [] };
 const tell = (event: HostEvent) => dovraHostEvent(JSON.stringify(event));
 
 const stage = furnish(document);
+keepKeyboardWithPages(document, () => appFrame());
 
 let browserKeys = '';
 
@@ -108,6 +110,7 @@ globalThis.dovraHost = {
     watch(popup, frame, true);
     frame.addEventListener('close', () => opened.close());
     place.append(frame);
+    keepKeyboardWithPages(opened.document, () => frame);
     asked.event.window.attach(frame);
     popups.set(popup, { window: opened, frame });
     opened.addEventListener('pagehide', () => {

@@ -2,10 +2,12 @@
 
 const style = `
   html, body { height: 100%; margin: 0; }
-  body { display: flex; flex-direction: column; overflow: hidden; }
+  /* Marked, the pages would lie under a veil. */
+  body { display: flex; flex-direction: column; overflow: hidden; user-select: none; }
+  dialog :is(p, input) { user-select: text; }
   header { display: none; flex: none; box-sizing: border-box; height: 32px; padding: 0 140px 0 12px; overflow: hidden;
     color: #aab2c2; font: 13px/32px system-ui, sans-serif; white-space: nowrap; text-overflow: ellipsis;
-    user-select: none; app-region: drag; }
+    app-region: drag; }
   header.own { app-region: no-drag; }
   @media (display-mode: unframed) { header { display: block; } }
   main { flex: 1; min-height: 0; overflow: auto; scrollbar-color: #3a4356 transparent; }
