@@ -34,8 +34,6 @@ const incidental: Record<string, 'all' | readonly string[]> = {
   fans: ['last_seen_at', 'avatar_url'],
   vault_items: ['local_path'],
   revenue_coverage: 'all',
-  // Each reading of a chat brings new addresses of its previews.
-  revenue_events: ['raw_payload'],
   revenue_lab_scans: ['last_scanned_at'],
   ai_generation_logs: 'all',
   ondi_runtime_state: ['last_success_at', 'last_error_at'],

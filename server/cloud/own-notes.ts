@@ -34,7 +34,7 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
   type Event = (typeof events)[number];
   // Counts what bookings have written.
   db.exec('CREATE TEMP TABLE own_written (times INTEGER); INSERT INTO own_written VALUES (0)');
-  // Rows that were written since `takeTouched` was last called, but for new ones with ids.
+  // Rows with changes worth an upload since `takeTouched` was last called, but for new ones with ids.
   db.exec('CREATE TEMP TABLE own_touched (name TEXT, id INTEGER, PRIMARY KEY (name, id)) WITHOUT ROWID');
   let takenIds = new Map<string, number>();
 
@@ -43,19 +43,23 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
       ? `(${names.map((name) => `OLD.${name}`).join()}) IS NOT (${names.map((name) => `NEW.${name}`).join()})`
       : 'false';
 
+  /** Whether the change is worth an upload. */
+  const isWeighty = (name: string, event: Event) =>
+    event === 'UPDATE' ? differs(weightyColumns(db, name)) : String(!isIncidental(name));
+
   function trigger(name: string, event: Event, { before = 'NULL', counted = '' } = {}): string {
     const row = event === 'INSERT' ? 'NEW' : 'OLD';
     const agency = agencyOf(db, name, row);
     const isUpdate = event === 'UPDATE';
-    const isWorthless = isUpdate ? `NOT (${differs(weightyColumns(db, name))})` : String(isIncidental(name));
+    const weighty = isWeighty(name, event);
     return `
       CREATE TEMP TRIGGER own_${name}_${event} AFTER ${event} ON main.${name}
       WHEN ${isUpdate ? `${differs(columns(db, name))} AND` : ''} ${agency} IN (SELECT agency_id FROM main.cloud_revisions)
       BEGIN
         ${counted && `UPDATE own_written SET times = times + (${counted});`}
-        INSERT INTO own_touched VALUES ('${name}', ${row}.rowid) ON CONFLICT DO NOTHING;
+        INSERT INTO own_touched SELECT '${name}', ${row}.rowid WHERE ${weighty} ON CONFLICT DO NOTHING;
         INSERT INTO own_changes (agency_id, table_name, row_id, before, is_incidental)
-        VALUES (${agency}, '${name}', ${row}.rowid, ${before}, ${isWorthless})
+        VALUES (${agency}, '${name}', ${row}.rowid, ${before}, NOT (${weighty}))
         ON CONFLICT DO UPDATE SET is_incidental = false WHERE is_incidental AND NOT excluded.is_incidental;
       END;`;
   }
@@ -71,7 +75,7 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
       trigger(name, 'DELETE', { before: rowAsJson('OLD', key) }),
     ]);
     const ofMarked = markedTables.flatMap((name) =>
-      events.map((event) => trigger(name, event, { counted: '1' })),
+      events.map((event) => trigger(name, event, { counted: isWeighty(name, event) })),
     );
     const forgotten = ['own_changes', 'own_first_ids', 'own_changes_left', 'own_bookings'].map(
       (name) => `DELETE FROM ${name} WHERE agency_id = OLD.id;`,
@@ -182,7 +186,7 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
         .map(({ name, seq }) => [name, seq]),
     );
 
-  /** The ids of all rows that were written since the last call, by table. */
+  /** The ids of all rows that were changed since the last call, by table. */
   function takeTouched(): Map<string, number[]> {
     const touched = new Map<string, number[]>();
     const add = ({ name, id }: { name: string; id: number }) => {
@@ -195,8 +199,8 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
     const ids = lastIds();
     for (const [name, lastId] of ids) {
       const since = takenIds.get(name) ?? 0;
-      if (lastId <= since || !(name === 'own_bookings' || tables.some((table) => table.name === name)))
-        continue;
+      const isKept = name === 'own_bookings' || tables.some((table) => table.name === name);
+      if (lastId <= since || !isKept || isIncidental(name)) continue;
       db.all<{ name: string; id: number }>(`SELECT '${name}' AS name, id FROM ${name} WHERE id > ?`, [
         since,
       ]).forEach(add);

@@ -1,7 +1,15 @@
 import { withoutPictures } from '../../../shared/pictures.ts';
 import { type Clock, parseInstant, readInstant } from '../../base/clock.ts';
 import type { FreshState } from '../../base/ports.ts';
-import { cents, type JsonObject, isRecord, recordOf, toNumber, toText } from '../../base/values.ts';
+import {
+  cents,
+  type JsonObject,
+  isRecord,
+  parseJsonArray,
+  recordOf,
+  toNumber,
+  toText,
+} from '../../base/values.ts';
 import type { Book, Booking } from '../../store/booking.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 import type { CreatorRow, EventRow, FanRow } from '../../store/rows.ts';
@@ -49,7 +57,7 @@ export function createEventIntake(deps: {
   const { db, clock, freshState } = deps;
   return {
     registerEvent(reported, agencyId) {
-      const payload = withoutPictures(reported);
+      const payload = withoutRepetitions(withoutPictures(reported));
       // All of it or nothing: a retry after a half-stored event would pass for a repetition, its money never booked.
       const { event, creator, fan, ...result } = deps.book(eventBooking, Number(payload.creatorId), {
         payload,
@@ -72,6 +80,17 @@ export function createEventIntake(deps: {
       freshState.emitState({ agencyId, fanId, creatorId });
       return changes;
     },
+  };
+}
+
+/** What a report says twice, each of the agency's machines would carry twice with every change. */
+function withoutRepetitions({ mediaThumbnailUrl, messageText, ...payload }: JsonObject): JsonObject {
+  const items = parseJsonArray(payload.mediaItems).map(recordOf);
+  const isListed = items.some(({ thumbnailUrl }) => thumbnailUrl === mediaThumbnailUrl);
+  return {
+    ...payload,
+    ...(!isListed && { mediaThumbnailUrl }),
+    ...(messageText !== payload.ppvCaption && { messageText }),
   };
 }
 

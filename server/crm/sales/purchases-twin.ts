@@ -160,10 +160,12 @@ export function savePayload(
     [creatorId, sourceHash],
   );
   if (!item) return;
-  db.run('UPDATE revenue_events SET raw_payload = ? WHERE id = ?', [
-    JSON.stringify(change(readPayload(item.raw_payload))),
-    item.id,
-  ]);
+  const details = JSON.stringify(change(readPayload(item.raw_payload)));
+  if (withoutSignatures(details) === withoutSignatures(item.raw_payload ?? '')) return;
+  db.run('UPDATE revenue_events SET raw_payload = ? WHERE id = ?', [details, item.id]);
 }
+
+/** An open chat is read each minute, and signs the addresses of its previews anew each time. */
+const withoutSignatures = (details: string) => details.replaceAll(/("https:[^"?]*)\?[^"]*/g, '$1');
 
 const readPayload = (text: string | null): JsonObject => recordOf(safeJson(text));
