@@ -1,6 +1,6 @@
 import type { BackgroundRuntime } from '../../shared/desktop-bridge.ts';
 import type { Desktop, SleepBlocker } from '../platform/platform.ts';
-import type { WriteRuntimeLog } from '../runtime/log.ts';
+import { notesOfStates, type WriteRuntimeLog } from '../runtime/log.ts';
 import { z } from 'zod';
 import type { WindowChannels } from '../window/channels.ts';
 
@@ -14,6 +14,7 @@ interface RuntimeOptions {
 /** While the agent answers unattended, the computer stays awake and opens the app again after a restart. */
 export function createBackgroundRuntime(channels: WindowChannels, options: RuntimeOptions) {
   const { desktop, system, packaged, log } = options;
+  const note = notesOfStates((message) => log('ondi-runtime', message));
   let blocker: SleepBlocker | null = null;
 
   channels.answer('ondi:background-runtime', z.unknown(), (enabled) =>
@@ -23,15 +24,15 @@ export function createBackgroundRuntime(channels: WindowChannels, options: Runti
   async function setOndiBackgroundRuntime(enabled: boolean): Promise<BackgroundRuntime> {
     if (enabled && !blocker?.active) {
       blocker = desktop.preventSleep();
-      log('ondi-runtime', 'Auto is active; idle system sleep is blocked while Dovra remains running');
+      note('auto', 'Auto is active; idle system sleep is blocked while Dovra remains running');
     } else if (!enabled && blocker) {
       stop();
-      log('ondi-runtime', 'Auto is inactive; idle system sleep protection released');
+      note('auto', 'Auto is inactive; idle system sleep protection released');
     }
     if (packaged && (system === 'darwin' || system === 'win32')) {
       await desktop
         .setOpenAtLogin(enabled, { hidden: enabled && system === 'darwin' })
-        .catch((error: Error) => log('ondi-runtime', `Could not update login startup: ${error.message}`));
+        .catch((error: Error) => note('login', `Could not update login startup: ${error.message}`));
     }
     return { ok: true, enabled, blockingIdleSleep: blocker?.active ?? false };
   }

@@ -11,7 +11,7 @@ import type { FindFanslyPage } from '../fansly/find-page.ts';
 import { pageWork, type DoPageWork } from '../fansly/page-work.ts';
 import type { SessionHealth } from '../fansly/session-health.ts';
 import type { Page } from '../platform/platform.ts';
-import type { WriteRuntimeLog } from '../runtime/log.ts';
+import { notesOfStates, type WriteRuntimeLog } from '../runtime/log.ts';
 import { failureOf, type ServiceClient } from '../service/client.ts';
 import type { CreatorDirectory } from '../service/creators.ts';
 import type { WindowChannels } from '../window/channels.ts';
@@ -50,6 +50,8 @@ interface AgentRelayOptions {
 
 export function answerAgentRequests(channels: WindowChannels, options: AgentRelayOptions): void {
   const { creators, pilotHandle, findFanslyPage, doPageWork, sessionHealth, service, clock, log } = options;
+  const noteSync = notesOfStates((message) => log('sync', message));
+  const noteRefusal = notesOfStates((message) => log('ondi-security', message));
 
   channels.answer('fansly:ondi-sync', syncRequest, async ({ creatorId, ...fields }) => {
     const page = pageOfPilot(creatorId, 'sync');
@@ -66,7 +68,10 @@ export function answerAgentRequests(channels: WindowChannels, options: AgentRela
     if (!/^\d+$/.test(creatorId)) return { ok: false, reason: 'invalid_creator' };
     const creator = creators.getCreatorById(Number(creatorId));
     if (!isPilotCreator(creator, pilotHandle)) {
-      log('ondi-security', `Blocked Ondi ${what} for creator ${creatorId}, who isn't the pilot`);
+      noteRefusal(
+        `${what} ${creatorId}`,
+        `Blocked Ondi ${what} for creator ${creatorId}, who isn't the pilot`,
+      );
       // A creator who was added a moment ago is known at the next try.
       if (!creator) creators.refreshCreators().catch(() => undefined);
       return { ok: false, reason: 'ondi_creator_not_allowed' };
@@ -81,12 +86,11 @@ export function answerAgentRequests(channels: WindowChannels, options: AgentRela
   ): Promise<PageOperationResult> {
     const start = clock.millis();
     const passed = () => clock.millis() - start;
-    log('sync', `Ondi sync started for creator ${creatorId}`);
     const scan = await doPageWork(page, 'ondi-sync', fields);
     sessionHealth.recordFanslyOperationResult(creatorId, scan, 'ondi_sync');
     if (scan.ok !== true) {
       const reason = scan.reason || pageWork['ondi-sync'].empty;
-      log('sync', `Ondi sync failed for creator ${creatorId} after ${passed()}ms: ${reason}`);
+      noteSync(creatorId, `Ondi sync failed for creator ${creatorId} after ${passed()}ms: ${reason}`, reason);
       return scan;
     }
 
@@ -98,25 +102,31 @@ export function answerAgentRequests(channels: WindowChannels, options: AgentRela
         page.partition?.name,
       );
       if (!answer.ok) {
-        log(
-          'sync',
+        noteSync(
+          creatorId,
           `Ondi sync persistence failed for creator ${creatorId} after ${passed()}ms: HTTP ${answer.status}`,
+          `HTTP ${answer.status}`,
         );
         return { ok: false, reason: failureOf(answer, 'ondi sync') };
       }
       const groupsChecked = Number(scan.groupsChecked) || 0;
       const inboxRowsRead = Number(scan.inboxRowsRead) || 0;
       const { imported = 0, needsReply = 0 } = answer.body as { imported?: number; needsReply?: number };
-      log(
-        'sync',
+      noteSync(
+        creatorId,
         `Ondi sync completed for creator ${creatorId} in ${passed()}ms (${groupsChecked}/${inboxRowsRead} latest groups ` +
           `checked, ${imported} new messages, ${needsReply} need reply)`,
+        `${needsReply} need reply`,
       );
       const durationMs = Number(scan.durationMs) || passed();
       return { ...answer.body, ok: true, groupsChecked, inboxRowsRead, durationMs };
     } catch (error) {
       const { message } = error as Error;
-      log('sync', `Ondi sync crashed for creator ${creatorId} after ${passed()}ms: ${message}`);
+      noteSync(
+        creatorId,
+        `Ondi sync crashed for creator ${creatorId} after ${passed()}ms: ${message}`,
+        message,
+      );
       return { ok: false, reason: message || 'ondi_sync_failed' };
     }
   }

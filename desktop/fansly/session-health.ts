@@ -130,7 +130,9 @@ export function createSessionHealth(options: HealthOptions): SessionHealth {
     } else {
       troubled.set(creatorId, health);
       const what = status === 'login_required' ? 'Login required' : 'Wrong account';
-      log('fansly-session', `${what} for creator ${creatorId} reason=${reason} source=${source}`);
+      // Everybody who looks into the session finds the same again.
+      if (before !== status)
+        log('fansly-session', `${what} for creator ${creatorId} reason=${reason} source=${source}`);
     }
     void tell(health, before === status);
     return health;

@@ -8,6 +8,7 @@ import type { HealthSource, PurchaseMonitorStatus } from '../../shared/desktop-b
 import { interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
 import type { FanslySite } from '../../shared/fansly/site.ts';
 import { LOAD_ABORTED, type HiddenPage } from '../platform/platform.ts';
+import { notesOfStates } from '../runtime/log.ts';
 import type { SyncCreatorEntry } from '../service/creators.ts';
 import { showsSignIn } from './sign-in-page.ts';
 import { ANSWER_MS, type WindowPages } from './window-pages.ts';
@@ -60,6 +61,7 @@ interface Monitor {
 
 export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor {
   const { site, refreshCreators, windowPages, openPage, closePage, onSessionState, clock, log } = options;
+  const note = notesOfStates(log);
   const monitorUrl = `${site.webOrigin}/notifications`;
   const monitors = new Map<number, Monitor>();
   let creators: readonly SyncCreatorEntry[] = [];
@@ -80,7 +82,7 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
       do {
         isWantedAgain = false;
         await bringInLine().catch((error: Error) =>
-          log(`Purchase monitor reconcile failed: ${error.message}`),
+          note('all', `Purchase monitor reconcile failed: ${error.message}`),
         );
       } while (isWantedAgain && !isStopped);
       running = null;
@@ -109,7 +111,7 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
   const failed =
     ({ id }: SyncCreatorEntry) =>
     ({ message }: Error) =>
-      log(`Purchase monitor could not be opened creator ${id}: ${message}`);
+      note(id, `Purchase monitor could not be opened creator ${id}: ${message}`);
 
   async function createMonitor(creator: SyncCreatorEntry) {
     const page = await openPage(creator);
@@ -128,14 +130,14 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
     page.on('load-finished', () => {
       monitor.connectedAt = clock.now();
       monitor.lastError = '';
-      log(`Purchase monitor connected creator ${creator.id} type=${page.kind}`);
+      note(creator.id, `Purchase monitor connected creator ${creator.id} type=${page.kind}`);
       void inspectMonitorSession(monitor);
     });
     page.on('load-failed', ({ code, description, url }) => {
       if (code !== LOAD_ABORTED) scheduleReload(monitor, `${description || 'load_failed'} (${code}) ${url}`);
     });
     page.on('crashed', ({ reason }) => {
-      log(`Purchase monitor renderer ended creator ${creator.id}: ${reason || 'unknown'}`);
+      note(creator.id, `Purchase monitor renderer ended creator ${creator.id}: ${reason || 'unknown'}`);
       // A page that can't live any longer than this would come and go without a pause.
       const isShortLived = clock.millis() - monitor.openedAt < RELOAD_DELAY_MS;
       void disposeMonitor(monitor).then(() => (isShortLived ? undefined : reconcile()));
@@ -164,7 +166,7 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
     if (!page.alive || monitor.isInspecting) return;
     monitor.isInspecting = true;
     const patience = clock.after(ANSWER_MS, () => {
-      log(`Purchase monitor hangs creator ${creatorId}`);
+      note(creatorId, `Purchase monitor hangs creator ${creatorId}`);
       void disposeMonitor(monitor).then(reconcile);
     });
     try {
@@ -178,7 +180,10 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
         url: page.url,
       });
     } catch (error) {
-      log(`Purchase monitor session inspection failed creator ${creatorId}: ${(error as Error).message}`);
+      note(
+        creatorId,
+        `Purchase monitor session inspection failed creator ${creatorId}: ${(error as Error).message}`,
+      );
     } finally {
       patience.cancel();
       monitor.isInspecting = false;

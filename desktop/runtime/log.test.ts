@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { fakeClock } from '../../server/testing/fake-clock.ts';
 import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
-import { createRuntimeLog } from './log.ts';
+import { createRuntimeLog, notesOfStates } from './log.ts';
 
 function open(folder = join(temporaryFolder(), 'logs')) {
   const printed: string[] = [];
@@ -46,4 +46,14 @@ test('a log that cannot be written disturbs nobody', () => {
   const { log, printed } = open(folder);
   log('sync', 'goes on');
   expect(printed).toHaveLength(1);
+});
+
+test('a state is noted when it changes, each subject by itself', () => {
+  const written: string[] = [];
+  const note = notesOfStates((message) => written.push(message));
+  for (let look = 1; look <= 100; look++) {
+    note(1, `1 is well after ${look} ms`, 'well');
+    note(2, look === 50 ? '2 has failed' : '2 is well');
+  }
+  expect(written).toEqual(['1 is well after 1 ms', '2 is well', '2 has failed', '2 is well']);
 });

@@ -39,3 +39,16 @@ export function createRuntimeLog({ folder, clock, secrets, print }: RuntimeLogOp
     echo(line.trim());
   };
 }
+
+/** Notes how something stands, with `state` in place of the message where that holds figures. */
+export type NoteState = (subject: string | number, message: string, state?: string) => void;
+
+/** A state is news only when it has changed. Said again with every look, it would push the log's earlier days out. */
+export function notesOfStates(write: (message: string) => void): NoteState {
+  const states = new Map<string | number, string>();
+  return (subject, message, state = message) => {
+    if (states.get(subject) === state) return;
+    states.set(subject, state);
+    write(message);
+  };
+}
