@@ -74,13 +74,46 @@ test.each([
   expect(ended.count).toBe(1);
 });
 
-test('a data folder that takes no files is a failed start as well', async () => {
+test.each([
+  ['EROFS: read-only file system', /may not write to its folder/],
+  ['ENOSPC: no space left on device', /disk of this computer is full/],
+  ['DOVRA_SERVICE_START_FAILED: attempt 1: database or disk is full', /disk of this computer is full/],
+  ['DOVRA_PORT_IN_USE: Port 3000 is occupied by another application', /uses port 3000.*setting PORT/],
+])('a start that fails with "%s" says what to do, and ends with an error code', async (message, advice) => {
   vi.spyOn(console, 'error').mockReturnValue();
   const { app, platform, ended } = createTestApp();
-  platform.claimSingleInstance = () => Promise.reject(new Error('EROFS: read-only file system'));
+  platform.claimSingleInstance = () => Promise.reject(new Error(message));
   await app.start([]);
-  expect(platform.desktop.boxes[0]?.detail).toMatch('Error code: EROFS');
-  expect(ended.count).toBe(1);
+  expect(platform.desktop.boxes[0]?.message).toMatch(advice);
+  expect(platform.desktop.boxes[0]?.detail).toMatch(`Error code: ${message.split(':')[0]}`);
+  expect(ended).toEqual({ count: 1, code: 1 });
+});
+
+test('when the browser ends, the app comes back once and says so; soon after, the user decides', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const first = createTestApp();
+  await first.open();
+  first.platform.emit('lost', { reason: 'ended by SIGKILL' });
+  await first.clock.pass(1_000);
+  await vi.waitFor(() => expect(first.ended).toEqual({ count: 1, code: 0 }));
+  expect([first.platform.relaunched, first.platform.desktop.boxes]).toEqual([true, []]);
+
+  const second = createTestApp({ env: first.platform.relaunchedWith });
+  await second.open();
+  expect(second.platform.desktop.boxes).toMatchObject([{ title: 'Dovra has started again' }]);
+  second.platform.emit('lost', { reason: 'ended by SIGKILL' });
+  await second.clock.pass(1_000);
+  await vi.waitFor(() => expect(second.ended.count).toBe(1));
+  expect(second.platform.desktop.boxes[1]?.detail).toMatch(/short of memory/);
+  expect(second.platform.relaunched).toBe(false);
+
+  // At a shutdown the system ends the browser first.
+  const third = createTestApp();
+  await third.open();
+  third.platform.emit('lost', { reason: 'ended by SIGTERM' });
+  await third.app.quit();
+  await third.clock.pass(1_000);
+  expect(third.platform.relaunched).toBe(false);
 });
 
 test.each([

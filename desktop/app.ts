@@ -5,6 +5,7 @@
 import type { Clock } from '../shared/clock.ts';
 import { createIsFanslyUrl, type FanslySite } from '../shared/fansly/site.ts';
 import { createBackgroundRuntime } from './agent/background-runtime.ts';
+import { watchBrowserEnd } from './browser-end.ts';
 import { createHiddenViews } from './browser-view-lifecycle.ts';
 import type { Configuration } from './configuration.ts';
 import { createAccountLookup } from './fansly/account-lookup.ts';
@@ -28,7 +29,7 @@ import { restorePendingFanslySessionMigrations } from './sessions/pending-migrat
 import { answerPartitionRequests } from './sessions/requests.ts';
 import { scheduleStageProbeIfRequested } from './stage-probe/harness.ts';
 import { readProbeSettings } from './stage-probe/settings.ts';
-import { reportStartupFailure } from './startup-failure.ts';
+import { reportStartupFailure, type FailureChoice } from './startup-failure.ts';
 import { answerSyncRequests } from './sync-engine/requests.ts';
 import { parseNetworkRevenuePayload } from './sync-engine/revenue-parser.ts';
 import { createSyncEngine } from './sync-engine/sync-engine.ts';
@@ -62,8 +63,8 @@ export interface DesktopAppOptions {
   fanslyPageScript: FanslyPageScript | null;
   /** False leaves the creators' sessions to the pages in the window: no hidden page works in them by itself. */
   worksInBackground?: boolean;
-  /** Called once, when the app has ended everything it started. */
-  onEnded: () => void;
+  /** Called once, when the app has ended everything it started. The code is 0 unless the app could not start. */
+  onEnded: (exitCode: number) => void;
 }
 
 export interface DesktopApp {
@@ -79,6 +80,8 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
   const userDataPath = folders.userData;
   const { worksInBackground = true } = options;
   let ending: Promise<void> | null = null;
+  let isOpen = false;
+  let exitCode = 0;
 
   const log = createRuntimeLog({ folder: folders.logs, clock, secrets: [configuration.internalApiToken] });
   const isFanslyUrl = createIsFanslyUrl(site);
@@ -243,12 +246,15 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     log,
   });
 
+  const browserEnd = watchBrowserEnd(env, clock, desktop);
+
   async function start(args: readonly string[]) {
     // A link of the app's own scheme starts it a second time too. It only brings the window forward.
     platform.on('second-start', () => void mainWindow.focusDesktopApp());
     platform.on('lost', ({ reason }) => {
       log('window', `The browser has ended: ${reason}`);
-      void quit();
+      // Until the window is open, it is the start that has failed.
+      if (isOpen) void comeBack();
     });
     try {
       if (!(await platform.claimSingleInstance(args))) {
@@ -275,6 +281,8 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     if (worksInBackground) sync.start();
     purchases.start();
     const window = await mainWindow.createWindow();
+    isOpen = true;
+    browserEnd.explain();
     window.on('closed', () => void quit());
     // Loading the page again after the service has ended leaves nothing that could tell so.
     const release = window.page.on('load-failed', ({ code, description }) => {
@@ -308,18 +316,29 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
   }
 
   async function handleStartupFailure(failure: unknown) {
-    const choice = await reportStartupFailure(failure, desktop, log);
+    const choice = await reportStartupFailure(failure, userDataPath, desktop, log);
+    exitCode = choice === 'restart' ? 0 : 1;
+    await leaveAs(choice);
+  }
+
+  async function comeBack() {
+    const choice = await browserEnd.decide();
+    if (!ending) await leaveAs(choice, browserEnd.traces());
+  }
+
+  async function leaveAs(choice: FailureChoice, traces?: Record<string, string>) {
     if (choice === 'diagnostics') desktop.openFolder(userDataPath);
-    if (choice === 'restart') platform.relaunch();
+    if (choice === 'restart') platform.relaunch(traces);
     await quit();
   }
 
   function quit(): Promise<void> {
-    ending ??= shutdownDesktopApp().finally(onEnded);
+    ending ??= shutdownDesktopApp().finally(() => onEnded(exitCode));
     return ending;
   }
 
   async function shutdownDesktopApp() {
+    const letNextStart = platform.leave();
     cacheMaintenance.stop();
     backgroundRuntime.stop();
     sync.stop();
@@ -330,6 +349,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     await Promise.all([supervisor.stop(), platform.close()]);
     supervisor.leavePort();
     await updater.finishInstallation();
+    letNextStart();
   }
 
   return { start, quit };

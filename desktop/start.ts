@@ -6,10 +6,11 @@ import pageBridge from '../page-bridge/main.ts?script';
 import { systemClock } from '../shared/clock.ts';
 import { fanslySite } from '../shared/fansly/site.ts';
 import { createDesktopApp } from './app.ts';
-import { readConfiguration } from './configuration.ts';
+import { readConfiguration, type Configuration } from './configuration.ts';
 import { createChromiumPlatform } from './platform/chromium/platform.ts';
 import { appFolders } from './platform/folders.ts';
 import type { LocalSites } from './platform/platform.ts';
+import { reportStartupFailure } from './startup-failure.ts';
 
 const appName = 'Dovra';
 
@@ -23,14 +24,24 @@ export async function startDovra({ localSites, http = fetch }: Surroundings = {}
   const appRoot = join(import.meta.dirname, '../..');
   const { version } = JSON.parse(readFileSync(join(appRoot, 'package.json'), 'utf8')) as { version: string };
   const folders = appFolders(appName);
+  const platform = createChromiumPlatform({
+    appName,
+    userDataPath: folders.userData,
+    iconPath: join(appRoot, 'dist/icon.png'),
+    localSites,
+  });
+  let configuration: Configuration;
+  try {
+    configuration = readConfiguration(process.env);
+  } catch (error) {
+    const choice = await reportStartupFailure(error, folders.userData, platform.desktop, () => undefined);
+    if (choice === 'diagnostics') platform.desktop.openFolder(folders.userData);
+    if (choice === 'restart') platform.relaunch();
+    return process.exit(choice === 'restart' ? 0 : 1);
+  }
   const app = createDesktopApp({
-    platform: createChromiumPlatform({
-      appName,
-      userDataPath: folders.userData,
-      iconPath: join(appRoot, 'dist/icon.png'),
-      localSites,
-    }),
-    configuration: readConfiguration(process.env),
+    platform,
+    configuration,
     env: process.env,
     clock: systemClock,
     http,
@@ -46,7 +57,7 @@ export async function startDovra({ localSites, http = fetch }: Surroundings = {}
       source: pageBridge,
       address: pathToFileURL(join(appRoot, 'page-bridge/main.ts')).href,
     },
-    onEnded: () => process.exit(),
+    onEnded: (exitCode) => process.exit(exitCode),
   });
 
   // A fault in one corner is no reason to end a workspace that people are signed in to.

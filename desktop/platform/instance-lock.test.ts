@@ -17,8 +17,15 @@ test('the first instance keeps the lock and hears of every later start, until it
   expect(await takeInstanceLock(folder, [], () => undefined)).toBeNull();
   await vi.waitFor(() => expect(heard).toEqual([['dovra://invite/1', 'ö'], []]));
 
+  // Whoever starts it while it ends gets a running app, and none that has just gone.
+  first?.leave();
+  const waiting = takeInstanceLock(folder, ['late'], () => undefined);
+  expect(await Promise.race([waiting, new Promise((resolve) => setTimeout(resolve, 500, 'waits'))])).toBe(
+    'waits',
+  );
   first?.release();
-  const next = await takeInstanceLock(folder, [], () => undefined);
+  const next = await waiting;
   expect(next).not.toBeNull();
+  expect(heard).toHaveLength(2);
   next?.release();
 });

@@ -10,16 +10,26 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-const TELL_TRIES = 20;
-const TELL_PAUSE_MS = 100;
+const PAUSE_MS = 100;
+/** An instance that says nothing for so long hangs, and only the user can end it. */
+const SILENCE_TRIES = 100;
 // The system's limit for the path of a socket is little more than this.
 const MAX_SOCKET_PATH = 100;
 
+/** What the first instance answers to a second one. */
+const HEARD = 'ok';
+const LEAVING = 'leaving';
+
 export interface InstanceLock {
+  /** This instance is about to end: the next one waits for that, and this one hears no more of later starts. */
+  leave(): void;
   release(): void;
 }
 
-/** Null when another instance has the lock; it has then been told the arguments, if it answers at all. */
+/**
+ * Waits for an instance that is about to end. Null when another one keeps the lock; it has then been told the arguments, if
+ * it answers at all.
+ */
 export async function takeInstanceLock(
   userDataPath: string,
   args: readonly string[],
@@ -27,13 +37,30 @@ export async function takeInstanceLock(
 ): Promise<InstanceLock | null> {
   mkdirSync(userDataPath, { recursive: true, mode: 0o700 });
   const address = socketAddress(userDataPath);
-  const database = lockDatabase(join(userDataPath, 'instance.lock'));
-  if (!database) {
-    await tellFirstInstance(address, args);
-    return null;
+  let silent = 0;
+  for (;;) {
+    const database = lockDatabase(join(userDataPath, 'instance.lock'));
+    if (database) return holdLock(database, address, onSecondStart);
+    const answer = await tellFirstInstance(address, args);
+    silent = answer ? 0 : silent + 1;
+    // One that has only just started may not listen yet, and one that has just ended listens no more.
+    if (answer === HEARD || silent === SILENCE_TRIES) return null;
+    await sleep(PAUSE_MS);
   }
-  const server = await listen(address, onSecondStart);
+}
+
+async function holdLock(
+  database: Database.Database,
+  address: string,
+  onSecondStart: (args: string[]) => void,
+): Promise<InstanceLock> {
+  let leaving = false;
+  const server = await listen(address, (args) => {
+    if (!leaving) onSecondStart(args);
+    return leaving ? LEAVING : HEARD;
+  });
   return {
+    leave: () => void (leaving = true),
     release() {
       server.close();
       database.close();
@@ -64,7 +91,7 @@ function socketAddress(userDataPath: string): string {
   return Buffer.byteLength(path) <= MAX_SOCKET_PATH ? path : join(tmpdir(), `dovra-${id}.sock`);
 }
 
-async function listen(address: string, onSecondStart: (args: string[]) => void): Promise<Server> {
+async function listen(address: string, hear: (args: string[]) => string): Promise<Server> {
   // With the lock in hand, a socket that is there belongs to an instance that was killed.
   if (process.platform !== 'win32') rmSync(address, { force: true });
   const server = createServer({ allowHalfOpen: true }, (socket) => {
@@ -73,11 +100,11 @@ async function listen(address: string, onSecondStart: (args: string[]) => void):
     socket.on('data', (chunk: string) => (message += chunk));
     socket.on('error', () => undefined);
     socket.on('end', () => {
-      socket.end('ok');
       try {
         const args: unknown = JSON.parse(message);
-        if (Array.isArray(args)) onSecondStart(args.map(String));
+        socket.end(hear(Array.isArray(args) ? args.map(String) : []));
       } catch (error) {
+        socket.destroy();
         console.warn(`[dovra] A second start was not understood: ${(error as Error).message}`);
       }
     });
@@ -87,17 +114,14 @@ async function listen(address: string, onSecondStart: (args: string[]) => void):
   return server;
 }
 
-/** The first instance may have only just started, and not listen yet. */
-async function tellFirstInstance(address: string, args: readonly string[]): Promise<void> {
-  for (let tries = 0; tries < TELL_TRIES; tries++) {
-    const told = await new Promise<boolean>((resolve) => {
-      const socket = createConnection(address, () => socket.end(JSON.stringify(args)));
-      socket.setTimeout(2_000, () => socket.destroy());
-      socket.on('error', () => resolve(false));
-      socket.on('data', () => resolve(true));
-      socket.on('close', () => resolve(false));
-    });
-    if (told) return;
-    await sleep(TELL_PAUSE_MS);
-  }
+/** Empty when nobody answers. */
+function tellFirstInstance(address: string, args: readonly string[]): Promise<string> {
+  return new Promise((resolve) => {
+    let answer = '';
+    const socket = createConnection(address, () => socket.end(JSON.stringify(args)));
+    socket.setTimeout(2_000, () => socket.destroy());
+    socket.on('error', () => undefined);
+    socket.on('data', (chunk: Buffer) => (answer += chunk.toString()));
+    socket.on('close', () => resolve(answer));
+  });
 }

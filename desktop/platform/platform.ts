@@ -39,19 +39,24 @@ export interface Platform extends Events<PlatformEvents> {
   readonly hasDisplay: boolean;
 
   /**
-   * Takes the single-instance lock of the user data folder. With false, another instance has it: it has been told
-   * (`second-start`), and this process should end.
+   * Takes the single-instance lock of the user data folder; when the other instance is ending, as soon as it has. With
+   * false, another one keeps it: it has been told (`second-start`), and this process should end.
    */
   claimSingleInstance(args: readonly string[]): Promise<boolean>;
   /** Starts the web engine. Fails with a `PlatformError` that tells the user what to do. */
   start(): Promise<void>;
   /**
-   * Ends the web engine in order, so that every session's newest state is on disk, and gives up the lock.
-   * Never fails, and may be called at any time and more than once.
+   * The app is about to end: whoever starts it now waits, and runs as soon as the function that is returned gives up the
+   * single-instance lock.
+   */
+  leave(): Release;
+  /**
+   * Ends the web engine in order, so that every session's newest state is on disk. Never fails, and may be called at any
+   * time and more than once.
    */
   close(): Promise<void>;
-  /** Starts the app anew once this process has ended. */
-  relaunch(): void;
+  /** Starts the app anew once this process has ended, with more in its environment. */
+  relaunch(env?: Readonly<Record<string, string>>): void;
 
   openWindow(options: WindowOptions): Promise<AppWindow>;
   /** A page that nobody sees. It runs at full speed, also while the window is minimised. */
@@ -409,7 +414,7 @@ export interface Desktop {
   openLink(url: string): void;
   /** Opens a folder in the file browser. */
   openFolder(path: string): void;
-  /** Works before there is a window. Answers the index of the button, `cancel` when the box was closed otherwise. */
+  /** Before there is a window, and after it has gone, the system shows the box. Answers the index of the button, `cancel` when the box was closed otherwise. */
   showMessageBox(box: MessageBox): Promise<number>;
   /** Keeps the system from idle sleep, while the display may still sleep, until released. */
   preventSleep(): SleepBlocker;

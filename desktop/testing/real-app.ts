@@ -48,6 +48,8 @@ export function createRealApp(options: RealAppOptions) {
     env: { ...process.env, DOVRA_HEADLESS: '1' },
     localSites,
   });
+  // The tests' own process would start anew.
+  platform.relaunch = () => undefined;
   const app = createDesktopApp({
     platform,
     configuration: readConfiguration({ CRM_APP_URL: sites.appUrl, DOVRA_INTERNAL_API_TOKEN: internalToken }),

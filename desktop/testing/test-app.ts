@@ -28,7 +28,7 @@ export function createTestApp({ env, creators = [], service, ...options }: TestA
   const platform = createFakePlatform();
   const clock = fakeClock();
   const configuration = readConfiguration({});
-  const ended = { count: 0 };
+  const ended = { count: 0, code: 0 };
   const app = createDesktopApp({
     platform,
     configuration,
@@ -49,7 +49,7 @@ export function createTestApp({ env, creators = [], service, ...options }: TestA
     serviceScript: '',
     site: fanslySite,
     fanslyPageScript: null,
-    onEnded: () => (ended.count += 1),
+    onEnded: (code) => Object.assign(ended, { count: ended.count + 1, code }),
     ...options,
   });
   return {

@@ -5,7 +5,7 @@ import { PlatformError } from '../platform.ts';
 import { Connection } from './connection.ts';
 import { freeProfile } from './leftover.ts';
 
-const START_TIMEOUT_MS = 30_000;
+const START_TIMEOUT_MS = 90_000;
 const CLOSE_TIMEOUT_MS = 10_000;
 
 export interface BrowserOptions {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Desktop, MessageBox, Notice, Release } from '../platform.ts';
 import { registerLinkScheme } from '../system/link-scheme.ts';
 import { setOpenAtLogin } from '../system/login-item.ts';
+import { showSystemMessageBox } from '../system/message-box.ts';
 import { openWithSystem } from '../system/programs.ts';
 import { preventSleep } from '../system/sleep-blocker.ts';
 import type { Host } from './host.ts';
@@ -9,6 +10,7 @@ import type { Host } from './host.ts';
 /** Notices and boxes come from the window's document; everything else from the system's own programs. */
 export class ChromiumDesktop implements Desktop {
   readonly #notices = new Map<string, Notice>();
+  #hasWindow = false;
 
   constructor(
     private readonly appName: string,
@@ -22,6 +24,7 @@ export class ChromiumDesktop implements Desktop {
   }
 
   follow(host: Host) {
+    this.#hasWindow = true;
     host.on('notice', ({ id, what }) => {
       const notice = this.#notices.get(id);
       if (what === 'close' || what === 'error') this.#notices.delete(id);
@@ -56,15 +59,27 @@ export class ChromiumDesktop implements Desktop {
   }
 
   async showMessageBox(box: MessageBox): Promise<number> {
+    // Whoever started the app in a terminal reads it there too.
+    if (!this.#hasWindow) console.error([box.title, box.message, box.detail].filter(Boolean).join('\n'));
     if (this.hasDisplay()) {
-      try {
-        return await (await this.host()).call('showMessageBox', box);
-      } catch (error) {
-        console.warn(`[dovra] There is no window for a message: ${(error as Error).message}`);
+      // A window of its own would take long to open, if it ever did.
+      const ways = [() => this.#showInWindow(box), () => showSystemMessageBox(box)];
+      for (const show of this.#hasWindow ? ways : ways.reverse()) {
+        const answer = await show();
+        // What was only to be told went with the window.
+        if (answer !== null || box.kind === 'info') return answer ?? box.cancel;
       }
     }
-    console.error([box.title, box.message, box.detail].filter(Boolean).join('\n'));
     return box.cancel;
+  }
+
+  async #showInWindow(box: MessageBox): Promise<number | null> {
+    try {
+      return await (await this.host()).call('showMessageBox', box);
+    } catch (error) {
+      console.warn(`[dovra] There is no window for a message: ${(error as Error).message}`);
+      return null;
+    }
   }
 
   preventSleep = preventSleep;

@@ -13,7 +13,8 @@ import { plainIcon } from './plain-icon.ts';
 
 // A name of its own for the server, whose port is another one at every start.
 const HOST_NAME = 'shell.localhost';
-const LAUNCH_TIMEOUT_MS = 20_000;
+/** A computer that is busy with other things takes its time. */
+export const LAUNCH_TIMEOUT_MS = 90_000;
 const LATE = Symbol('late');
 /** The window's colour until the shell gives it one. */
 const FIRST_COLOR = '#0c0f14';

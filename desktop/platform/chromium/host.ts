@@ -3,6 +3,7 @@ import { Emitter } from '../events.ts';
 import hostScript from './client/host-document.ts?script';
 import type { HostDocument, HostEvent } from './client/host-protocol.ts';
 import type { ProtocolSession } from './connection.ts';
+import { LAUNCH_TIMEOUT_MS } from './host-app.ts';
 
 type HostEvents = { [Type in HostEvent['type']]: Extract<HostEvent, { type: Type }> };
 
@@ -60,7 +61,7 @@ export class Host extends Emitter<HostEvents> {
   }
 
   async #documentLoaded() {
-    const loaded = this.session.next('Page.loadEventFired', () => true, 20_000);
+    const loaded = this.session.next('Page.loadEventFired', () => true, LAUNCH_TIMEOUT_MS);
     const { result } = await this.session.send('Runtime.evaluate', { expression: 'document.readyState' });
     if (result.value === 'complete') return void loaded.catch(() => undefined);
     await loaded;

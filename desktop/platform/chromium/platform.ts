@@ -116,20 +116,26 @@ class ChromiumPlatform extends Emitter<PlatformEvents> implements Platform {
     this.#releases.push(power);
   }
 
+  leave(): Release {
+    this.#lock?.leave();
+    return () => {
+      this.#lock?.release();
+      this.#lock = null;
+    };
+  }
+
   close(): Promise<void> {
     this.#closing ??= (async () => {
       await this.#browser?.close();
       for (const release of this.#releases.splice(0)) release();
-      this.#lock?.release();
-      this.#lock = null;
     })();
     return this.#closing;
   }
 
-  relaunch(): void {
+  relaunch(env: Readonly<Record<string, string>> = {}): void {
     const [program = process.execPath, ...args] = ownCommand();
     // At the very end, so that the new process finds the lock free.
-    process.once('exit', () => startProgram(program, [...args, ...process.argv.slice(2)]));
+    process.once('exit', () => startProgram(program, [...args, ...process.argv.slice(2)], env));
   }
 
   async openWindow(options: WindowOptions): Promise<ChromiumWindow> {

@@ -5,7 +5,7 @@ import type { Connection } from './connection.ts';
 
 type Target = Protocol.Target.TargetInfo;
 
-const TIMEOUT_MS = 20_000;
+const TIMEOUT_MS = 60_000;
 
 export class Targets {
   readonly #targets = new Map<string, Target>();

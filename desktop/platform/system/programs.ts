@@ -5,8 +5,17 @@ import { promisify } from 'node:util';
 export const run = promisify(execFile);
 
 /** Starts a program that lives on its own. Failures are logged: nothing waits for it. */
-export function start(program: string, args: readonly string[]): ChildProcess {
-  const child = spawn(program, args, { stdio: 'ignore', detached: true, windowsHide: true });
+export function start(
+  program: string,
+  args: readonly string[],
+  env: Readonly<Record<string, string>> = {},
+): ChildProcess {
+  const child = spawn(program, args, {
+    stdio: 'ignore',
+    detached: true,
+    windowsHide: true,
+    env: { ...process.env, ...env },
+  });
   child.on('error', (error) => console.warn(`[dovra] ${program} could not be started: ${error.message}`));
   child.unref();
   return child;

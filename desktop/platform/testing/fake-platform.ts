@@ -341,6 +341,7 @@ export class FakePlatform extends Emitter<PlatformEvents> implements Platform {
   started = false;
   closed = false;
   relaunched = false;
+  relaunchedWith: Readonly<Record<string, string>> | undefined;
   readonly messages = new MessageChannels();
   readonly desktop = new FakeDesktop();
   readonly windows: FakeWindow[] = [];
@@ -360,7 +361,10 @@ export class FakePlatform extends Emitter<PlatformEvents> implements Platform {
     await Promise.all(this.pages().map((page) => page.close()));
   }
 
-  relaunch(): void {
+  leave = () => () => undefined;
+
+  relaunch(env?: Readonly<Record<string, string>>): void {
+    this.relaunchedWith = env;
     this.relaunched = true;
   }
 
