@@ -19,6 +19,7 @@ import { benchPlatform } from './platform.ts';
 import { benchPurchases } from './purchases.ts';
 import { benchRenderer } from './renderer.ts';
 import { benchRounds } from './rounds.ts';
+import { benchSending } from './sending.ts';
 import { startBenchService } from './service.ts';
 import { benchWorkspace } from './workspace.ts';
 
@@ -41,6 +42,7 @@ const groups: Record<string, (bench: Bench) => Promise<Result[]>> = {
   workspace: benchWorkspace,
   rounds: benchRounds,
   chatting: benchChatting,
+  sending: benchSending,
 };
 
 if (process.argv[2] === 'serve-bare-route') serveBareRoute(process.argv[3]!);

@@ -13,6 +13,8 @@ export interface LoggedRequest {
   body: any;
   /** Null while it is unanswered. */
   status: number | null;
+  /** When the answer had left, in milliseconds. */
+  answeredAt?: number;
 }
 
 interface Filter {

@@ -34,7 +34,10 @@ export async function serveSite(options: ServerOptions): Promise<{ server: Serve
     const fault = request.method === 'OPTIONS' ? undefined : faults.take(logged);
     if (fault?.delayMs) await sleep(fault.delayMs);
     if (fault?.abort) return void request.socket.destroy();
-    response.once('finish', () => (logged.status = response.statusCode));
+    response.once('finish', () => {
+      logged.status = response.statusCode;
+      logged.answeredAt = world.now();
+    });
     if (url.host === apiHost) return answerApiRequest(logged, response, fault);
     if (url.host !== webHost && url.host !== `www.${webHost}`) return sendPicture(response, picture);
     if (fault) return spoil(response, fault, '');
