@@ -12,11 +12,12 @@ import type { Clock } from '../shared/clock.ts';
 import type { FanslySite, IsFanslyUrl } from '../shared/fansly/site.ts';
 import { answerAgentRequests } from './agent/relay.ts';
 import { createPageExchange, type PageExchange } from './fansly/exchange.ts';
-import { answerFanEarnings } from './fansly/fan-earnings.ts';
+import { answerFanEarnings, createImportFanBooks } from './fansly/fan-earnings.ts';
 import { createFindFanslyPage, type FindFanslyPage } from './fansly/find-page.ts';
 import { answerNativeClicks } from './fansly/native-click.ts';
 import { tellPagesOfOwnMessages } from './fansly/own-messages.ts';
-import { tellFanslyTime } from './fansly/site-clock.ts';
+import { createSearchSale, type SearchSale } from './fansly/sale-search.ts';
+import { tellFanslyTime, type SiteClock } from './fansly/site-clock.ts';
 import { createPageChannels, type PageChannels } from './fansly/page-channels.ts';
 import { createPageWork } from './fansly/page-work.ts';
 import type { HiddenViews } from './browser-view-lifecycle.ts';
@@ -58,6 +59,8 @@ export interface PageOperations {
   exchange: PageExchange;
   findFanslyPage: FindFanslyPage;
   sessionHealth: SessionHealth;
+  searchSale: SearchSale;
+  siteClock: SiteClock;
 }
 
 export function answerPageOperations(options: OperationOptions): PageOperations {
@@ -83,8 +86,8 @@ export function answerPageOperations(options: OperationOptions): PageOperations 
     isOthers: await options.accounts.heard(page.partition?.name ?? '', accountId),
   }));
   answerNativeClicks(pageChannels);
-  const reportLedgerTips = createLedgerTipsReport(service);
-  answerFanEarnings(channels, { findFanslyPage, doPageWork, persistPurchase, reportLedgerTips, clock });
+  const importFanBooks = createImportFanBooks(persistPurchase, createLedgerTipsReport(service));
+  answerFanEarnings(channels, { findFanslyPage, doPageWork, importFanBooks, clock });
   answerPurchaseScans(channels, {
     findFanslyPage,
     doPageWork,
@@ -94,7 +97,7 @@ export function answerPageOperations(options: OperationOptions): PageOperations 
     clock,
   });
   tellPagesOfOwnMessages(platform, options.site);
-  tellFanslyTime(options);
+  const siteClock = tellFanslyTime(options);
   answerStaging(channels, { ...options, findFanslyPage, doPageWork });
   answerVaultRequests(channels, { ...options, exchange, log: (message) => log('vault', message) });
   answerAgentRequests(channels, {
@@ -107,5 +110,6 @@ export function answerPageOperations(options: OperationOptions): PageOperations 
     clock,
     log,
   });
-  return { pageChannels, exchange, findFanslyPage, sessionHealth };
+  const searchSale = createSearchSale(doPageWork, importFanBooks);
+  return { pageChannels, exchange, findFanslyPage, sessionHealth, searchSale, siteClock };
 }

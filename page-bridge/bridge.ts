@@ -1,5 +1,6 @@
 /** Puts the bridge together: each part is made here, once, and knows only what it is given. */
 import { SNAPSHOT_REQUEST } from '../shared/fansly/host-messages.ts';
+import type { PagePushes } from '../shared/fansly/page-channels.ts';
 import { bootWhenReady } from './boot.ts';
 import { createChatIdentities } from './chat/identities.ts';
 import { createOpenChat } from './chat/open-chat.ts';
@@ -60,10 +61,13 @@ export function startBridge(context: PageContext): void {
     jobs: { ...jobs, ...createSending(context, { gateway, identities, openChat, vault }) },
   });
 
-  shell.on('dovra:purchase-probe', () => {
-    void notifications.pollFanslyPurchaseNotifications({ force: true });
+  shell.on('dovra:purchase-probe', (probe) => {
+    const { before } = (probe ?? {}) as PagePushes['dovra:purchase-probe'];
+    void (before
+      ? notifications.readOlderNotifications(before)
+      : notifications.pollFanslyPurchaseNotifications({ force: true }));
   });
-  const tellBuyer = createTellBuyer({ ...context, identities });
+  const tellBuyer = createTellBuyer({ ...context, identities, gateway });
   shell.on('dovra:purchase-buyer', (purchase) => void tellBuyer(purchase));
   // Never a reason for a request: the shell would catch its headers, and send them again.
   shell.on('dovra-fansly-api-headers', (headers) => gateway.rememberFanslyApiHeaders(headers));

@@ -7,15 +7,20 @@ import type { Gateway } from './gateway/gateway.ts';
 import type { BridgeJobs } from './relay.ts';
 import { createAgentInbox } from './scans/agent-inbox.ts';
 import { createReadFanEarningsPages } from './scans/earnings-pages.ts';
-import { createFanEarnings } from './scans/fan-earnings.ts';
+import { createFanEarnings, createReadFanBooks } from './scans/fan-earnings.ts';
 import { createPpvHistory } from './scans/ppv-history.ts';
 import { createPpvScan } from './scans/ppv-scan.ts';
+import { createSaleSearch } from './scans/sale-search.ts';
 import { createReadThumbnail } from './scans/thumbnails.ts';
 import { createVault, type Vault } from './vault/vault.ts';
 
 type ReadingJobs = Pick<
   BridgeJobs,
-  'syncVaultLibraryNow' | 'loadFanslyFanEarnings' | 'scanFanslyRevenueLab' | 'scanFanslyOndiConversations'
+  | 'syncVaultLibraryNow'
+  | 'loadFanslyFanEarnings'
+  | 'searchSale'
+  | 'scanFanslyRevenueLab'
+  | 'scanFanslyOndiConversations'
 >;
 
 export interface Reading {
@@ -38,12 +43,14 @@ export function createReading(context: PageContext, needs: ReadingNeeds): Readin
     ...common,
     readThumbnail: createReadThumbnail(context),
   });
+  const earnings = { ...common, readFanEarningsPages, loadFanslyPurchasedPpvs };
   return {
     vault,
     badges: createSpendBadges({ ...common, readFanEarningsPages }),
     jobs: {
       syncVaultLibraryNow: vault.reportVault,
-      loadFanslyFanEarnings: createFanEarnings({ ...common, readFanEarningsPages, loadFanslyPurchasedPpvs }),
+      loadFanslyFanEarnings: createFanEarnings(earnings),
+      searchSale: createSaleSearch({ ...common, readFanBooks: createReadFanBooks(earnings) }),
       scanFanslyRevenueLab: createPpvScan({ ...common, loadFanslyPurchasedPpvs }),
       ...createAgentInbox(common),
     },

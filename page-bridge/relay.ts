@@ -1,5 +1,10 @@
 /** What the shell can have done in this page. Each request carries an id, and is answered once, with that id. */
-import { pageJobs, type PageJob, type PageJobAnswer } from '../shared/fansly/page-channels.ts';
+import {
+  pageJobs,
+  type PageJob,
+  type PageJobAnswer,
+  type SaleSearchFields,
+} from '../shared/fansly/page-channels.ts';
 import type { StoredVault } from '../shared/fansly/vault.ts';
 import type { PageContext } from './context.ts';
 import type { SendToHost } from './host-messages.ts';
@@ -11,6 +16,7 @@ export type JobFields = Readonly<Record<string, unknown>>;
 export interface BridgeJobs {
   syncVaultLibraryNow(stored?: StoredVault): Promise<unknown>;
   loadFanslyFanEarnings(fields: JobFields): Promise<unknown>;
+  searchSale(fields: SaleSearchFields): Promise<unknown>;
   scanFanslyRevenueLab(options: {
     force: boolean;
     groupLimit: unknown;
@@ -45,6 +51,10 @@ const relayTable = (jobs: BridgeJobs): Record<PageJob, RelayRow> => ({
   },
   'fan-earnings': {
     run: (fields) => jobs.loadFanslyFanEarnings(fields),
+    failure: (reason) => ({ ok: false, reason }),
+  },
+  'sale-search': {
+    run: (fields) => jobs.searchSale(fields as unknown as SaleSearchFields),
     failure: (reason) => ({ ok: false, reason }),
   },
   'revenue-lab-scan': {

@@ -124,6 +124,8 @@ export interface PurchaseAlert {
   chatAccountId: string;
   chatHandle: string;
   fanslyMediaId: string;
+  /** The file that the bought copy was made from. */
+  fanslyFileId?: string;
   chatDisplayName: string;
   chatIdentityVerified: boolean;
   detectedAt: string;

@@ -29,16 +29,31 @@ const provenPurchase = z.looseObject({
   amountCents: z.number().positive(),
 });
 
+/** Records what Fansly proves of a fan's purchases and tips. */
+export type ImportFanBooks = (page: Page, books: PageOperationResult) => Promise<void>;
+
+export const createImportFanBooks =
+  (persistPurchase: PersistRevenueLabPurchase, reportLedgerTips: ReportLedgerTips): ImportFanBooks =>
+  async (page, { ok, fan, purchases }) => {
+    if (!ok || !(fan as { platformFanId?: string } | null)?.platformFanId || !Array.isArray(purchases))
+      return;
+    const proven = purchases.flatMap((purchase) => provenPurchase.safeParse(purchase).data ?? []);
+    await Promise.allSettled(
+      proven.slice(0, MAX_IMPORTS).map((purchase) => persistPurchase(page, { ...purchase, fan })),
+    );
+    // After the purchases: what is known to be one can't be a tip.
+    await reportLedgerTips(page, { fan, purchases }).catch(() => undefined);
+  };
+
 interface EarningsOptions {
   findFanslyPage: FindFanslyPage;
   doPageWork: DoPageWork;
-  persistPurchase: PersistRevenueLabPurchase;
-  reportLedgerTips: ReportLedgerTips;
+  importFanBooks: ImportFanBooks;
   clock: Clock;
 }
 
 export function answerFanEarnings(channels: WindowChannels, options: EarningsOptions): void {
-  const { findFanslyPage, doPageWork, persistPurchase, reportLedgerTips, clock } = options;
+  const { findFanslyPage, doPageWork, importFanBooks, clock } = options;
 
   channels.answer('fansly:fan-earnings', request, async ({ creatorId, partition, ...fan }) => {
     const valid = /^\d+$/.test(creatorId) && /^\d{8,30}$/.test(fan.platformFanId);
@@ -57,22 +72,11 @@ export function answerFanEarnings(channels: WindowChannels, options: EarningsOpt
         force: fan.force,
       })
         .then(async (result) => {
-          await importPurchases(page, result);
+          await importFanBooks(page, result);
           resolve(result);
         })
         .catch(reject)
         .finally(() => timer.cancel());
     });
   });
-
-  async function importPurchases(page: Page, { ok, fan, purchases }: PageOperationResult) {
-    if (!ok || !(fan as { platformFanId?: string } | null)?.platformFanId || !Array.isArray(purchases))
-      return;
-    const proven = purchases.flatMap((purchase) => provenPurchase.safeParse(purchase).data ?? []);
-    await Promise.allSettled(
-      proven.slice(0, MAX_IMPORTS).map((purchase) => persistPurchase(page, { ...purchase, fan })),
-    );
-    // After the purchases: what is known to be one can't be a tip.
-    await reportLedgerTips(page, { fan, purchases }).catch(() => undefined);
-  }
 }

@@ -20,7 +20,12 @@ interface ClockNeeds {
   clock: Pick<Clock, 'millis'>;
 }
 
-export function tellFanslyTime({ platform, site, service, clock }: ClockNeeds): void {
+export interface SiteClock {
+  /** An instant of this machine's clock by Fansly's, as far as that is known. */
+  onFansly(millis: number): number;
+}
+
+export function tellFanslyTime({ platform, site, service, clock }: ClockNeeds): SiteClock {
   let aheadMs: number | undefined;
   let doubtful: number | undefined;
   let toldAt = -Infinity;
@@ -61,4 +66,5 @@ export function tellFanslyTime({ platform, site, service, clock }: ClockNeeds): 
       response: () => undefined,
     });
   });
+  return { onFansly: (millis) => millis + (aheadMs ?? 0) };
 }

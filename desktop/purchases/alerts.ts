@@ -12,8 +12,8 @@ import type { CreatorDirectory } from '../service/creators.ts';
 import type { ServiceClient } from '../service/client.ts';
 import type { MainWindow } from '../window/main-window.ts';
 import type { MaySeeCreator } from '../window/may-see.ts';
-import { createAnnouncedSales, type AnnouncedSale, type SaleReport } from './announced-sales.ts';
-import { createBookings } from './booking.ts';
+import { createAnnouncedSales, type SaleReport } from './announced-sales.ts';
+import { createBookings, type BookingOptions } from './booking.ts';
 import { normalizePurchaseAlert, purchaseAmountLabel } from './purchase-alert.ts';
 
 /** The window hands on what the service reports: those sales are booked already. */
@@ -36,6 +36,8 @@ export interface PurchaseAlerts {
    * once, so its second report of the same price is a second sale.
    */
   handlePurchaseAlert: (input: FanslyRecord, source: string) => void;
+  /** Books what was sold before anybody watched, and tells nobody. */
+  bookPastSale: (input: FanslyRecord) => void;
   readonly health: AlertHealth;
   /** Forgets every sale: what follows belongs to another workspace. Done when those that can be booked are. */
   finish(): Promise<void>;
@@ -47,27 +49,20 @@ interface AlertOptions {
   service: Pick<ServiceClient, 'post'>;
   creators: Pick<CreatorDirectory, 'getCreatorById'>;
   maySeeCreator: MaySeeCreator;
-  /** Has the fan looked up in whose chat this was bought. What is found comes back as another report of it. */
-  findBuyer: (purchase: PurchaseAlert) => void;
+  findBuyer: BookingOptions['findBuyer'];
+  searchSale: BookingOptions['searchSale'];
   clock: Clock;
   log: WriteRuntimeLog;
 }
 
 export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
-  const { mainWindow, desktop, service, creators, maySeeCreator, clock, log } = options;
+  const { mainWindow, desktop, creators, maySeeCreator, clock, log } = options;
   let workspace = createWorkspaceSales();
   let health = { ...noSignal };
 
   function createWorkspaceSales() {
     const sales = createAnnouncedSales(clock);
-    const onNameless = ({ reports }: AnnouncedSale) => {
-      const bought = reports.find(({ alert }) => alert.chatGroupId);
-      if (bought) options.findBuyer(bought.alert);
-    };
-    return {
-      sales,
-      bookings: createBookings({ service, onNameless, onBooking: sales.remember, clock, log }),
-    };
+    return { sales, bookings: createBookings({ ...options, onBooking: sales.remember }) };
   }
 
   function handlePurchaseAlert(input: FanslyRecord, source: string) {
@@ -86,6 +81,14 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
       const isTest = source === FROM_WINDOW && !creatorId;
       if (told.isNews) void announce({ ...alert, creator: name }, isTest);
     }
+  }
+
+  function bookPastSale(input: FanslyRecord) {
+    const report = readReport(input, 'past');
+    const creator = report.alert.creatorId ? creators.getCreatorById(report.alert.creatorId) : null;
+    const { sales, bookings } = workspace;
+    if (creator && report.alert.amountCents > 0)
+      bookings.book(sales.takePast(report), interactivePartitionForCreator(creator));
   }
 
   function readReport(input: FanslyRecord, source: string): SaleReport {
@@ -150,6 +153,7 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
 
   return {
     handlePurchaseAlert,
+    bookPastSale,
     get health() {
       return { supported: desktop.supportsNotices, ...health };
     },

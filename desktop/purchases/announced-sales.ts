@@ -61,6 +61,8 @@ export interface TakenReport {
 
 export interface AnnouncedSales {
   take(report: SaleReport): TakenReport;
+  /** Takes a sale from before the watch began, which no toast or total tells of any more. */
+  takePast(report: SaleReport): AnnouncedSale;
   /** Another name of a sale, by which it may come back. */
   remember: (sale: AnnouncedSale, fingerprint: string) => void;
 }
@@ -91,6 +93,15 @@ export function createAnnouncedSales(clock: Pick<Clock, 'millis'>): AnnouncedSal
       return { sales: [sale], isNews: false };
     }
     return { sales: [announce(report)], isNews: true };
+  }
+
+  function takePast(report: SaleReport): AnnouncedSale {
+    const { fingerprint } = report.alert;
+    const known = fingerprints.get(nameOf(report.alert, fingerprint))?.sale;
+    if (known) return known;
+    const sale = { reports: [report], announcedAt: clock.millis(), countedIn: new Set<string>() };
+    remember(sale, fingerprint);
+    return sale;
   }
 
   function takeRise(report: SaleReport): TakenReport {
@@ -167,7 +178,7 @@ export function createAnnouncedSales(clock: Pick<Clock, 'millis'>): AnnouncedSal
     for (const [name, { seenAt }] of fingerprints) if (seenAt < oldest) fingerprints.delete(name);
   }
 
-  return { take, remember };
+  return { take, takePast, remember };
 }
 
 /** Equal texts make equal fingerprints, also at different creators. */

@@ -1,11 +1,15 @@
-/** Has the service book sales whose buyer is known, each once. */
+/**
+ * Has the service book sales, each once. Money moves only on what Fansly itself records: a numbered notification, with the
+ * fan of its chat. A text that tells of a sale, as a toast does, holds names that people gave themselves, so it is but a
+ * reason to look into Fansly's ledger.
+ */
 import type { Clock, Timer } from '../../shared/clock.ts';
 import type { PurchaseAlert } from '../../shared/desktop-bridge.ts';
 import { purchaseTextHash } from '../../shared/fansly/purchase-text.ts';
 import type { WriteRuntimeLog } from '../runtime/log.ts';
 import type { ServiceClient } from '../service/client.ts';
 import type { AnnouncedSale, SaleReport } from './announced-sales.ts';
-import { buyerKey, isNumbered, isVague, knowsKind } from './purchase-alert.ts';
+import { buyerKey, isRecorded, isToast, isVague, knowsKind } from './purchase-alert.ts';
 
 /** What the service is told of a sale. */
 export interface PurchaseImport {
@@ -13,27 +17,27 @@ export interface PurchaseImport {
   type: 'tip' | 'purchase';
   amountCents: number;
   currency: string;
-  /** The same sale never counts twice under one hash. */
+  /** Fansly's number of the sale. The same sale never counts twice under one hash. */
   sourceHash: string;
-  /** What stands for the hash as long as only toasts have told of the sale. */
+  /** Older builds book a toast under what it says. */
   toastHash: string;
-  /** Only a page that had just loaded told of it, so it may be one that was booked in an earlier run. */
-  mayBeOld: boolean;
   rawText: string;
+  /** By Fansly's time. */
   createdAt: string;
   fanslyMediaId: string;
+  fanslyFileId: string;
   fan: { platform: 'fansly'; platformFanId: string; handle: string; displayName: string };
+  /** Older builds took whoever had the name. */
+  isBuyerProven: true;
 }
 
 /** All that tells of a sale arrives within moments: one part knows the buyer, another the media. */
 const GATHERING_MS = 1_000;
-/** Longer than any report is late. */
-const MEMORY_MS = 24 * 60 * 60_000;
-/** When a booking that has failed is tried again. */
-const RETRIES_MS = [2_000, 10_000, 60_000, 5 * 60_000];
+/** When a booking that has failed is tried again, or Fansly asked again. Its ledger may lag behind by ten minutes. */
+const RETRIES_MS = [2_000, 10_000, 60_000, 5 * 60_000, 10 * 60_000];
 
 export interface Bookings {
-  /** Books the sale soon, as far as its reports then say who paid. `session` is the Fansly session that told of it. */
+  /** Books the sale soon, as far as its reports then prove who paid. `session` is the Fansly session that told of it. */
   book(sale: AnnouncedSale, session: string): void;
   /** The service has this sale already. */
   isBooked(sale: AnnouncedSale): void;
@@ -41,10 +45,12 @@ export interface Bookings {
   finish: () => Promise<void>;
 }
 
-interface BookingOptions {
+export interface BookingOptions {
   service: Pick<ServiceClient, 'post'>;
-  /** Hears of a sale of which nobody has told who paid. */
-  onNameless: (sale: AnnouncedSale) => void;
+  /** Has the fan looked up in whose chat this was bought. What is found comes back as another report of the sale. */
+  findBuyer: (purchase: PurchaseAlert, session: string) => void;
+  /** Has the books of those read whom a text may mean. Answers whether Fansly's ledger has the sale. */
+  searchSale: (purchase: PurchaseAlert, session: string, agoMs: number) => Promise<boolean>;
   /** The service reports a booked sale back under its hash. */
   onBooking: (sale: AnnouncedSale, sourceHash: string) => void;
   clock: Clock;
@@ -54,79 +60,78 @@ interface BookingOptions {
 interface Waiting {
   timer: Timer;
   work: () => Promise<void>;
+  /** Nothing more is known yet. A new report is a reason not to wait any longer. */
+  isAsking: boolean;
 }
 
-export function createBookings({ service, onNameless, onBooking, clock, log }: BookingOptions): Bookings {
-  /** What each sale was last booked under; null where the service has it from somebody else. */
-  const booked = new WeakMap<
-    AnnouncedSale,
-    Pick<PurchaseImport, 'sourceHash' | 'toastHash' | 'mayBeOld'> | null
-  >();
-  const toastHashes = new Map<string, AnnouncedSale>();
+export function createBookings(options: BookingOptions): Bookings {
+  const { service, findBuyer, searchSale, onBooking, clock, log } = options;
+  const booked = new WeakSet<AnnouncedSale>();
+  /** Those that Fansly's ledger had, under the names of their texts. */
+  const found = new WeakSet<AnnouncedSale>();
   const waiting = new Map<AnnouncedSale, Waiting>();
   let isEnding = false;
 
-  function later(sale: AnnouncedSale, delayMs: number, work: () => Promise<void>) {
+  function later(
+    sale: AnnouncedSale,
+    delayMs: number | undefined,
+    isAsking: boolean,
+    work: () => Promise<void>,
+  ) {
+    if (delayMs === undefined || isEnding) return;
+    waiting.get(sale)?.timer.cancel();
     const due = () => {
       waiting.delete(sale);
       return work();
     };
-    waiting.set(sale, { timer: clock.after(delayMs, () => void due()), work: due });
+    waiting.set(sale, { timer: clock.after(delayMs, () => void due()), work: due, isAsking });
   }
-
-  /** After its toast has been booked, a sale may still get Fansly's number, or prove to be no old one. */
-  const isDone = (sale: AnnouncedSale) => {
-    const name = booked.get(sale);
-    if (!name) return name === null;
-    if (name.mayBeOld && !isPerhapsOld(sale.reports)) return false;
-    return name.sourceHash !== name.toastHash || !sale.reports.some(({ alert }) => isNumbered(alert));
-  };
 
   function book(sale: AnnouncedSale, session: string) {
-    if (isDone(sale) || waiting.has(sale)) return;
-    later(sale, GATHERING_MS, async () => {
-      if (!isDone(sale)) await persistPurchaseAlert(sale, session);
-    });
-  }
-
-  /** Equal sales of one minute are numbered. */
-  function ownToastHash(sale: AnnouncedSale, hash: string): string {
-    for (const [old, { announcedAt }] of toastHashes) {
-      if (clock.millis() - announcedAt > MEMORY_MS) toastHashes.delete(old);
-    }
-    let own = hash;
-    for (let number = 2; (toastHashes.get(own) ?? sale) !== sale; number += 1) own = `${hash}:${number}`;
-    toastHashes.set(own, sale);
-    return own;
+    if (booked.has(sale) || waiting.get(sale)?.isAsking === false) return;
+    later(sale, GATHERING_MS, false, () => persistPurchaseAlert(sale, session));
   }
 
   /** Each try tells all that is known by then. */
   async function persistPurchaseAlert(sale: AnnouncedSale, session: string, tries = 0): Promise<void> {
+    if (booked.has(sale)) return;
+    const again = () => persistPurchaseAlert(sale, session, tries + 1);
     const purchase = purchaseImport(sale.reports);
-    if (!purchase) return onNameless(sale);
-    const toastHash = booked.get(sale)?.toastHash ?? ownToastHash(sale, purchase.toastHash);
-    const sourceHash = purchase.sourceHash || toastHash;
-    booked.set(sale, { sourceHash, toastHash, mayBeOld: purchase.mayBeOld });
-    onBooking(sale, sourceHash);
+    if (!purchase) {
+      const isOpen = await ask(sale, session);
+      if (isOpen && !waiting.has(sale)) later(sale, RETRIES_MS[tries], true, again);
+      return;
+    }
+    booked.add(sale);
+    onBooking(sale, purchase.sourceHash);
     try {
-      const { ok, status } = await service.post(
-        '/api/internal/purchase',
-        { ...purchase, sourceHash, toastHash },
-        session,
-      );
+      const { ok, status } = await service.post('/api/internal/purchase', purchase, session);
       if (!ok) throw new Error(`HTTP ${status}`);
     } catch (error) {
       log('purchase-ingest', `failed: ${(error as Error).message}`);
-      const delayMs = RETRIES_MS[tries];
-      if (delayMs === undefined || isEnding) return;
-      waiting.get(sale)?.timer.cancel();
-      later(sale, delayMs, () => persistPurchaseAlert(sale, session, tries + 1));
+      booked.delete(sale);
+      later(sale, RETRIES_MS[tries], false, again);
     }
+  }
+
+  /** Whether Fansly is to be asked again. */
+  async function ask(sale: AnnouncedSale, session: string): Promise<boolean> {
+    const { reports } = sale;
+    const recorded = reports.find(({ alert }) => isRecorded(alert));
+    if (recorded) {
+      findBuyer(recorded.alert, session);
+      return true;
+    }
+    const text = reports.find(({ alert }) => !isVague(alert) && buyerKey(alert.buyer));
+    if (!text || found.has(sale)) return false;
+    const agoMs = clock.millis() - text.takenAt;
+    if (await searchSale(text.alert, session, agoMs).catch(() => false)) found.add(sale);
+    return !found.has(sale);
   }
 
   return {
     book,
-    isBooked: (sale) => void (booked.has(sale) || booked.set(sale, null)),
+    isBooked: (sale) => void booked.add(sale),
     async finish() {
       isEnding = true;
       const last = [...waiting.values()];
@@ -136,55 +141,39 @@ export function createBookings({ service, onNameless, onBooking, clock, log }: B
   };
 }
 
-const isPerhapsOld = (reports: readonly SaleReport[]): boolean =>
-  reports.every(({ alert, mayBeOld, mayBeListed }) => isVague(alert) || mayBeOld || mayBeListed);
-
-/** Null when nobody told who paid. A risen total never does. */
+/** Null until Fansly has recorded the sale and its chat's fan is known. */
 function purchaseImport(reports: readonly SaleReport[]): PurchaseImport | null {
-  const detailed = reports.filter(({ alert }) => !isVague(alert));
-  const alerts = detailed.map(({ alert }) => alert);
-  const buyers = alerts.filter((alert) => fanOf(alert) !== null);
-  const best = buyers.find(({ chatIdentityVerified }) => chatIdentityVerified) ?? buyers[0];
-  if (!best?.creatorId) return null;
-  const happenedAt = detailed.find((report) => report.happenedAt)?.happenedAt;
-  const numbered = alerts.find(isNumbered);
+  const alerts = reports.map(({ alert }) => alert).filter((alert) => !isVague(alert));
+  const recorded = alerts.find(isRecorded);
+  const buyer = alerts.find(
+    (alert) => isRecorded(alert) && alert.chatIdentityVerified && alert.chatAccountId,
+  );
+  if (!recorded?.creatorId || !buyer) return null;
+  const toast = reports.find(({ alert }) => isToast(alert));
+  const happenedAt = reports.find((report) => report.happenedAt)?.happenedAt;
+  const { amountCents, currency, fingerprint, detectedAt } = recorded;
   return {
-    creatorId: best.creatorId,
-    type: (alerts.find((alert) => buyerKey(alert.buyer) && knowsKind(alert)) ?? best).kind,
-    amountCents: best.amountCents,
-    currency: best.currency,
-    sourceHash: numbered?.fingerprint ?? '',
-    toastHash: hashOfToast(detailed[0]!, best),
-    mayBeOld: isPerhapsOld(reports),
-    rawText: best.rawText,
-    createdAt: happenedAt ? new Date(happenedAt).toISOString() : best.detectedAt,
+    creatorId: recorded.creatorId,
+    type: (alerts.find((alert) => buyerKey(alert.buyer) && knowsKind(alert)) ?? buyer).kind,
+    amountCents,
+    currency,
+    sourceHash: fingerprint,
+    toastHash: toast ? hashOfToast(toast) : '',
+    rawText: (toast?.alert ?? buyer).rawText,
+    createdAt: happenedAt ? new Date(happenedAt).toISOString() : detectedAt,
     fanslyMediaId: alerts.map(({ fanslyMediaId }) => fanslyMediaId).find(Boolean) ?? '',
-    fan: fanOf(best)!,
+    fanslyFileId: alerts.map(({ fanslyFileId }) => fanslyFileId).find(Boolean) ?? '',
+    fan: {
+      platform: 'fansly',
+      platformFanId: buyer.chatAccountId,
+      handle: buyer.chatHandle.replace(/^@/, '').trim(),
+      displayName: buyer.chatDisplayName,
+    },
+    isBuyerProven: true,
   };
 }
 
-function fanOf(alert: PurchaseAlert): PurchaseImport['fan'] | null {
-  const { chatIdentityVerified, chatAccountId, chatHandle, chatDisplayName } = alert;
-  const handle = ((chatIdentityVerified && chatHandle) || alert.buyer).replace(/^@/, '').trim();
-  const isNamed = buyerKey(handle) !== '';
-  const accountId = chatIdentityVerified ? chatAccountId : '';
-  if (!accountId && !isNamed) return null;
-  return {
-    platform: 'fansly',
-    platformFanId: accountId || `handle:${handle.toLowerCase()}`,
-    handle: isNamed ? handle : '',
-    displayName: chatDisplayName || (buyerKey(alert.buyer) ? alert.buyer : ''),
-  };
-}
-
-/**
- * Where Fansly told no number of its own, what was said stands for it, with the minute: then two machines that see one
- * toast agree.
- */
-function hashOfToast(
-  { takenAt }: SaleReport,
-  { creatorId, kind, buyer, amountCents, currency }: PurchaseAlert,
-) {
+function hashOfToast({ takenAt, alert: { creatorId, kind, buyer, amountCents, currency } }: SaleReport) {
   const facts = [creatorId, kind, buyerKey(buyer), amountCents, currency].join(':');
   return `fansly-toast:${purchaseTextHash(facts)}:${new Date(takenAt).toISOString().slice(0, 16)}`;
 }

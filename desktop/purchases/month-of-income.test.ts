@@ -69,6 +69,7 @@ async function play(seed: number) {
       creators,
       maySeeCreator: async () => true,
       findBuyer: () => undefined,
+      searchSale: async () => false,
       clock,
       log: () => undefined,
     });

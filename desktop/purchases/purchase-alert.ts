@@ -36,6 +36,7 @@ export function normalizePurchaseAlert(input: FanslyRecord, now: string): Purcha
     chatAccountId,
     chatHandle,
     fanslyMediaId: text(180, input.fanslyMediaId, input.mediaId),
+    fanslyFileId: text(180, input.fanslyFileId),
     chatDisplayName: text(120, input.chatDisplayName),
     chatIdentityVerified: Boolean(input.chatIdentityVerified && (chatAccountId || chatHandle)),
     detectedAt: typeof input.detectedAt === 'string' && input.detectedAt ? input.detectedAt : now,
@@ -44,6 +45,12 @@ export function normalizePurchaseAlert(input: FanslyRecord, now: string): Purcha
 
 export const isVague = ({ transport }: Pick<PurchaseAlert, 'transport'>): boolean =>
   VAGUE_TRANSPORTS.includes(transport);
+
+export const isToast = ({ transport }: Pick<PurchaseAlert, 'transport'>): boolean => transport === TOAST;
+
+/** Whether Fansly itself has recorded the sale, with a number, its price and its chat. All else is text. */
+export const isRecorded = (alert: PurchaseAlert): boolean =>
+  isNumbered(alert) && alert.chatGroupId !== '' && !isToast(alert) && !isVague(alert);
 
 /** A notification tells neither the buyer nor a tip from a purchase. Its chat tells the buyer alone. */
 export const knowsKind = ({ transport, chatGroupId }: PurchaseAlert): boolean =>

@@ -67,10 +67,20 @@ export function parseFanslyPurchasePayload(input: unknown, options: SignalOption
     if (isChatMessage(value)) continue;
     const signal = parseFanslyNotificationPurchase(value, options) ?? parseStructuredPurchase(value, options);
     if (signal) collect(signal);
-    else for (const member of Object.values(value)) queue.push({ value: member, depth: depth + 1 });
+    else for (const member of membersOf(value)) queue.push({ value: member, depth: depth + 1 });
   }
   return [...found.values()];
 }
+
+/** What somebody is called is no sentence, so of a record's texts only those count that say something, or hold more. */
+const membersOf = (value: object): unknown[] =>
+  Array.isArray(value)
+    ? (value as unknown[])
+    : Object.entries(value)
+        .filter(
+          ([key, member]) => typeof member !== 'string' || TEXTS.includes(key) || /^\s*[{[]/.test(member),
+        )
+        .map(([, member]) => member as unknown);
 
 /** People write whatever they like to each other, "I bought it for $500" too. Only what Fansly says itself counts. */
 const isChatMessage = (value: object): boolean => 'senderId' in value || 'sender_id' in value;

@@ -1,11 +1,13 @@
-import { expect, it, test, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { settled } from '../../server/testing/fake-clock.ts';
 import type { PurchaseAlert, PurchaseNotificationHealth } from '../../shared/desktop-bridge.ts';
 import { SESSION_HEADER } from '../../shared/fansly/partitions.ts';
 import type { Page } from '../platform/platform.ts';
 import type { FakePage } from '../platform/testing/fake-platform.ts';
+import { doesJob, type JobFields } from '../testing/page-jobs.ts';
 import { createTestApp } from '../testing/test-app.ts';
 
+const minute = 60_000;
 const home = 'https://fansly.com/home';
 const ada = {
   id: 7,
@@ -30,13 +32,24 @@ async function startWatch({
   creators = [ada],
   status = 200,
   isShown = true,
-}: { creators?: object[]; status?: number | number[]; isShown?: boolean } = {}) {
+  known = [],
+  knowsFans = true,
+}: {
+  creators?: object[];
+  status?: number | number[];
+  isShown?: boolean;
+  known?: string[];
+  knowsFans?: boolean;
+} = {}) {
   const bookings: Record<string, unknown>[] = [];
+  const tips: unknown[] = [];
   const sessions: (string | null)[] = [];
   const answers = [status].flat();
   const app = createTestApp({
     creators,
     service(url, { body, headers }) {
+      if (url.pathname === '/api/internal/known-sales') return Response.json({ known });
+      if (url.pathname === '/api/internal/fan-tips') tips.push(JSON.parse(body as string));
       if (url.pathname !== '/api/internal/purchase') return new Response(null, { status: 404 });
       bookings.push(JSON.parse(body as string) as Record<string, unknown>);
       sessions.push(new Headers(headers).get(SESSION_HEADER));
@@ -48,6 +61,7 @@ async function startWatch({
   // The shell learns who the creators are while the window opens.
   await app.clock.pass(0);
   const embedded = window.embeds(home, partition)!;
+  if (knowsFans) knowsBuyer(embedded);
   if (!isShown) {
     await embedded.close();
     await app.clock.pass(3_000);
@@ -58,6 +72,7 @@ async function startWatch({
     window: page,
     embedded,
     bookings,
+    tips,
     sessions,
     alerts: () =>
       page.sent
@@ -65,6 +80,21 @@ async function startWatch({
         .map(({ payload }) => payload as PurchaseAlert),
     health: () => page.asks('notifications:purchase-health') as Promise<PurchaseNotificationHealth>,
     monitors: () => app.platform.pages().filter(isMonitor),
+  };
+}
+
+const sam = { chatAccountId: '123456789', chatHandle: '@sam', chatDisplayName: 'Sam' };
+
+/** The page's script, which has Fansly say who the fan of a chat is. */
+function knowsBuyer(page: FakePage) {
+  const send = page.send.bind(page);
+  page.send = (channel, payload) => {
+    const release = send(channel, payload);
+    if (channel === 'dovra:purchase-buyer') {
+      const told = { ...(payload as object), ...sam, chatIdentityVerified: true };
+      void settled().then(() => page.sends('dovra:purchase-detected', told));
+    }
+    return release;
   };
 }
 
@@ -103,7 +133,7 @@ it('announces a sale once, and books it with all that was told of it', async () 
     fingerprint: 'balance',
     transport: 'header-revenue',
   });
-  await clock.pass(1_000);
+  await clock.pass(3_000);
   expect(alerts()).toMatchObject([
     { creatorId: 7, amountCents: 1_500, buyer: 'En kund', transport: 'websocket' },
   ]);
@@ -114,7 +144,7 @@ it('announces a sale once, and books it with all that was told of it', async () 
     creatorId: 7,
     sourceHash: `fansly:${sale(1).id}`,
     fanslyMediaId: '8',
-    fan: { platformFanId: 'handle:sam', handle: 'Sam' },
+    fan: { platformFanId: '123456789', handle: 'sam' },
   });
 
   // The service tells the window of the sale, and the window tells the shell.
@@ -128,19 +158,32 @@ it('announces a sale once, and books it with all that was told of it', async () 
   expect(await health()).toMatchObject({ supported: true, lastAmountCents: 1_500, monitoredCreators: 1 });
 });
 
-test.each<[string, object, object | null]>([
-  [
-    'a buyer whose chat is open',
-    { buyer: 'S', chatIdentityVerified: true, chatAccountId: '123456789', chatHandle: '@sam' },
-    { platformFanId: '123456789', handle: 'sam' },
-  ],
-  ['an unproven chat', { chatAccountId: '123456789' }, { platformFanId: 'handle:sam' }],
-  ['nobody', { buyer: 'A customer' }, null],
-])('books a sale to %s', async (_case, fields, fan) => {
-  const { embedded, bookings, clock } = await startWatch();
-  embedded.sends('dovra:purchase-detected', { ...toast(), ...fields });
-  await clock.pass(1_000);
-  expect(bookings).toMatchObject(fan ? [{ fan }] : []);
+it('books nothing that only a text tells of, but looks into Fansly’s ledger until that has it', async () => {
+  const { embedded, alerts, bookings, tips, clock } = await startWatch();
+  const searches: JobFields[] = [];
+  const fan = { platformFanId: '123456789', handle: '@sam' };
+  const tip = {
+    id: 'fansly-earnings:123456789:1:7101',
+    type: 'tip',
+    aggregated: true,
+    amountCents: 1_500,
+    createdAt: clock.now(),
+  };
+  doesJob(embedded, 'sale-search', (fields) => {
+    searches.push(fields);
+    const isTold = searches.length === 3;
+    return { ok: true, isTold, books: [{ ok: true, fan, purchases: isTold ? [tip] : [] }] };
+  });
+  // The chat that happens to be open has a fan of that name.
+  const text = 'Sam has tipped you $15';
+  embedded.sends('dovra:purchase-detected', { ...toast(text), ...sam, chatIdentityVerified: true });
+  await clock.pass(60 * minute);
+  expect(searches).toMatchObject([
+    { text, amountCents: 1_500, agoMs: 1_000 },
+    { agoMs: 3_000 },
+    { agoMs: 13_000 },
+  ]);
+  expect([alerts().length, bookings, tips.length]).toEqual([1, [], 1]);
 });
 
 it('books what a vaguer report has announced already', async () => {
@@ -151,8 +194,8 @@ it('books what a vaguer report has announced already', async () => {
     transport: 'header-revenue',
   });
   await clock.pass(5_000);
-  embedded.sends('dovra:purchase-detected', toast());
-  await clock.pass(1_000);
+  fanslyTells(embedded, { message: sale(1) });
+  await clock.pass(3_000);
   expect([alerts().length, bookings.length]).toEqual([1, 1]);
 });
 
@@ -160,16 +203,19 @@ it('tells equal sales at several creators apart, which make equal texts', async 
   const creators = [7, 8, 9].map((id) => ({ ...ada, id }));
   const { windows, alerts, bookings, clock } = await startWatch({ creators });
   for (const { id } of creators) {
-    windows[0]!.embeds(home, `persist:fansly-crm-a-creator-${id}`)!.sends('dovra:purchase-detected', toast());
+    const page = windows[0]!.embeds(home, `persist:fansly-crm-a-creator-${id}`)!;
+    if (id !== ada.id) knowsBuyer(page);
+    page.sends('dovra:purchase-detected', toast());
+    fanslyTells(page, { message: sale(id) });
   }
-  await clock.pass(1_000);
+  await clock.pass(3_000);
   expect(alerts().map(({ creatorId }) => creatorId)).toEqual([7, 8, 9]);
   expect(new Set(bookings.map(({ sourceHash }) => sourceHash)).size).toBe(3);
 });
 
 it('books again what the service has missed, as the same sale', async () => {
   const { embedded, bookings, clock } = await startWatch({ status: [503, 404, 200] });
-  embedded.sends('dovra:purchase-detected', toast());
+  fanslyTells(embedded, { message: sale(1) });
   await clock.pass(10 * 60_000);
   expect(bookings).toHaveLength(3);
   expect(bookings).toEqual([bookings[0], bookings[0], bookings[0]]);
@@ -196,12 +242,11 @@ it('takes no income that is read back for new sales', async () => {
 
 it('tells with the next try what was learned of a sale since the last one', async () => {
   const { embedded, bookings, clock } = await startWatch({ status: [503, 200] });
-  embedded.sends('dovra:purchase-detected', toast());
-  await clock.pass(1_500);
   fanslyTells(embedded, { message: sale(1) });
+  await clock.pass(2_500);
+  embedded.sends('dovra:purchase-detected', { ...toast('Sam has tipped you $15'), kind: 'tip' });
   await clock.pass(60_000);
-  const [first, ...later] = bookings;
-  expect(later).toMatchObject([{ sourceHash: `fansly:${sale(1).id}`, toastHash: first!.sourceHash }]);
+  expect(bookings).toMatchObject([{ type: 'purchase' }, { type: 'tip' }]);
 });
 
 it('tells how creators are watched only of those whom the window’s user may see, who can test the alerts', async () => {
@@ -219,7 +264,7 @@ it('tells how creators are watched only of those whom the window’s user may se
   expect(alerts()).toHaveLength(1);
 });
 
-it('names a sale that only a toast told of by Fansly’s number, once that comes', async () => {
+it('books a sale that only a toast told of once Fansly’s number comes', async () => {
   const { embedded, alerts, bookings, clock } = await startWatch();
   const list = (...response: object[]) => ({ success: true, response });
   fanslyTells(embedded, { answer: [notifications, list()] });
@@ -227,19 +272,19 @@ it('names a sale that only a toast told of by Fansly’s number, once that comes
   await clock.pass(50_000);
   const late = { ...sale(1), createdAt: clock.millis() - 80_000 };
   fanslyTells(embedded, { answer: [notifications, list(late)] });
-  // It doesn't matter that the buyer is known by another name by now.
-  const named = { buyer: 'Sam S', chatAccountId: '123456789', chatIdentityVerified: true };
-  embedded.sends('dovra:purchase-detected', { ...toast(), ...named, fingerprint: `fansly:${late.id}` });
-  await clock.pass(1_000);
+  await clock.pass(3_000);
   expect(alerts()).toHaveLength(1);
   expect(bookings).toMatchObject([
-    { fanslyMediaId: '' },
-    { fanslyMediaId: '8', sourceHash: `fansly:${late.id}`, toastHash: bookings[0]!.sourceHash },
+    {
+      fanslyMediaId: '8',
+      sourceHash: `fansly:${late.id}`,
+      createdAt: new Date(late.createdAt).toISOString(),
+    },
   ]);
 });
 
-it('books a tip in a chat that was just opened as a new one, once its toast has gone', async () => {
-  const { embedded, alerts, bookings, clock } = await startWatch();
+it('announces a tip in a chat that was just opened as a new one, once its toast has gone', async () => {
+  const { embedded, alerts, clock } = await startWatch();
   const tip = { ...toast('Sam tipped you $15'), kind: 'tip', mayBeListed: true };
   const shownAt = clock.now();
   embedded.sends('dovra:purchase-detected', tip);
@@ -247,9 +292,6 @@ it('books a tip in a chat that was just opened as a new one, once its toast has 
   embedded.sends('dovra:purchase-detected', { ...tip, mayBeListed: false, seenAt: shownAt });
   await clock.pass(60_000);
   expect(alerts()).toHaveLength(1);
-  // An earlier run of the shell may have booked an equal tip, for which the service took the first report.
-  expect(bookings).toMatchObject([{ mayBeOld: true }, { mayBeOld: false }]);
-  expect(bookings[1]!.sourceHash).toBe(bookings[0]!.sourceHash);
 
   // The next one is known to the shell as an equal sale, until it goes.
   const next = { ...tip, fingerprint: 'fansly:2abc' };
@@ -258,37 +300,76 @@ it('books a tip in a chat that was just opened as a new one, once its toast has 
   expect(alerts()).toHaveLength(1);
   embedded.sends('dovra:purchase-detected', { ...next, mayBeListed: false });
   await clock.pass(1_000);
-  expect([alerts().length, bookings.length]).toEqual([2, 3]);
+  expect(alerts()).toHaveLength(2);
 });
 
-it('has a page look up the buyer of a sale that nobody saw happen', async () => {
-  const { embedded, alerts, bookings, clock } = await startWatch();
+it('asks for the buyer of a sale until a page knows, and never takes one by the name', async () => {
+  const { embedded, alerts, bookings, clock } = await startWatch({ knowsFans: false });
   fanslyTells(embedded, { message: sale(1) });
-  await clock.pass(1_000);
-  const { channel, payload } = embedded.sent.at(-1)!;
-  expect([channel, bookings.length]).toEqual(['dovra:purchase-buyer', 0]);
-  await clock.pass(60_000);
-  const buyer = { buyer: 'Sam', chatAccountId: '123456789', chatHandle: '@sam', chatIdentityVerified: true };
-  embedded.sends('dovra:purchase-detected', { ...(payload as object), ...buyer });
-  await clock.pass(1_000);
+  // Another fan of that name has the chat that is open.
+  const namesake = { chatGroupId: '5', chatAccountId: '987654321', chatIdentityVerified: true };
+  embedded.sends('dovra:purchase-detected', { ...toast(), kind: 'tip', ...namesake });
+  await clock.pass(14_000);
+  const asked = embedded.sent.filter(({ channel }) => channel === 'dovra:purchase-buyer');
+  expect([asked.length, bookings.length]).toEqual([3, 0]);
+  const buyer = { ...sam, chatIdentityVerified: true };
+  embedded.sends('dovra:purchase-detected', { ...(asked[0]!.payload as object), ...buyer });
+  await clock.pass(60 * minute);
   expect(alerts()).toHaveLength(1);
   expect(bookings).toMatchObject([
-    { sourceHash: `fansly:${sale(1).id}`, fanslyMediaId: '8', fan: { platformFanId: '123456789' } },
+    {
+      type: 'tip',
+      sourceHash: `fansly:${sale(1).id}`,
+      fanslyMediaId: '8',
+      fan: { platformFanId: '123456789' },
+    },
   ]);
 });
 
-it('knows a tip by its toast that is sure only after its notification’s buyer was looked up', async () => {
-  const { embedded, alerts, bookings, clock } = await startWatch();
-  const shownAt = clock.now();
-  fanslyTells(embedded, { message: sale(1) });
-  await clock.pass(6_000);
-  const looked = embedded.sent.at(-1)!.payload as object;
-  const buyer = { buyer: 'Sam', chatAccountId: '123456789', chatIdentityVerified: true };
-  embedded.sends('dovra:purchase-detected', { ...looked, ...buyer });
-  embedded.sends('dovra:purchase-detected', { ...toast(), kind: 'tip', seenAt: shownAt });
-  await clock.pass(60_000);
-  expect(alerts()).toHaveLength(1);
-  expect(bookings).toMatchObject([{ type: 'tip', fan: { platformFanId: '123456789' } }]);
+describe('what the first list of notifications tells', () => {
+  const list = (...response: object[]) => ({ success: true, response });
+  const soldAt = (number: number, createdAt: number) => ({ ...sale(number), createdAt });
+
+  it('is booked silently from before the start, back to a sale that the service knows', async () => {
+    const known = `fansly:${sale(1).id}`;
+    const { embedded, alerts, bookings, clock } = await startWatch({ known: [known] });
+    const probes = () => embedded.sent.filter(({ channel }) => channel === 'dovra:purchase-probe');
+    const hour = clock.millis() - 60 * minute;
+    fanslyTells(embedded, { answer: [notifications, list(soldAt(9, hour + 2), soldAt(8, hour + 1))] });
+    await clock.pass(0);
+    // The test's service names the known one of all sales, so the list ends here.
+    expect(probes()).toHaveLength(0);
+    await clock.pass(5_000);
+    expect(bookings.map(({ sourceHash }) => sourceHash)).toEqual([9, 8].map((id) => `fansly:${sale(id).id}`));
+    expect(alerts()).toHaveLength(0);
+  });
+
+  it('goes on with the older ones as long as none is known', async () => {
+    const { embedded, bookings, clock } = await startWatch();
+    const probes = () => embedded.sent.filter(({ channel }) => channel === 'dovra:purchase-probe');
+    const hour = clock.millis() - 60 * minute;
+    fanslyTells(embedded, { answer: [notifications, list(soldAt(9, hour))] });
+    await clock.pass(0);
+    expect(probes()).toMatchObject([{ payload: { before: sale(9).id } }]);
+    const older = notifications.replace('before=0', `before=${sale(9).id}`);
+    fanslyTells(embedded, { answer: [older, list(soldAt(8, hour - 1))] });
+    await clock.pass(0);
+    fanslyTells(embedded, { answer: [older, list()] });
+    await clock.pass(5_000);
+    expect(bookings).toHaveLength(2);
+    expect(probes()).toHaveLength(2);
+  });
+
+  it('is news when it happened since the start, however long the computer slept', async () => {
+    const { embedded, alerts, bookings, clock } = await startWatch();
+    const slept = clock.millis() + 15_000;
+    clock.advance(3 * 60 * minute);
+    fanslyTells(embedded, {
+      answer: [notifications, list(soldAt(2, slept), soldAt(1, slept - 60 * minute))],
+    });
+    await clock.pass(5_000);
+    expect([alerts().length, bookings.length]).toEqual([1, 2]);
+  });
 });
 
 it('leaves nothing of one workspace to the next, whose creators go by the same ids', async () => {
@@ -298,8 +379,8 @@ it('leaves nothing of one workspace to the next, whose creators go by the same i
   });
   window.sends('sync:authenticated');
   await clock.pass(10_000);
-  embedded.sends('dovra:purchase-detected', toast());
-  await clock.pass(0);
+  fanslyTells(embedded, { message: sale(1) });
+  await clock.pass(3_000);
   window.sends('sync:signed-out');
   await clock.pass(10);
   expect(platform.pages().filter(({ kind }) => kind === 'hidden')).toEqual([]);
@@ -319,8 +400,9 @@ it('leaves nothing of one workspace to the next, whose creators go by the same i
   await clock.pass(1_000);
   tellOld();
   const next = windows[0]!.embeds(home, 'persist:fansly-crm-b-creator-7')!;
-  next.sends('dovra:purchase-detected', toast());
-  await clock.pass(2_000);
+  knowsBuyer(next);
+  fanslyTells(next, { message: sale(4) });
+  await clock.pass(3_000);
   expect(alerts().map(({ amountCents }) => amountCents)).toEqual([1_500, 1_500]);
   expect(bookings).toHaveLength(2);
   expect(sessions[1]).toBe('persist:fansly-crm-b-creator-7');
@@ -347,7 +429,7 @@ it('takes what a list holds at first for old, even nothing', async () => {
 it('books the sales of a creator whom the window’s user may not see, and tells nobody', async () => {
   const { embedded, window, alerts, bookings, clock, platform } = await startWatch();
   window.onRun = () => 404;
-  embedded.sends('dovra:purchase-detected', toast());
+  fanslyTells(embedded, { message: sale(1) });
   await clock.pass(60_000);
   expect([alerts().length, platform.desktop.notices.length, bookings.length]).toEqual([0, 0, 1]);
 

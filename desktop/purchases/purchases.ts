@@ -11,8 +11,10 @@ import { UNKNOWN_BUYER } from '../../shared/fansly/purchase-text.ts';
 import type { FanslySite } from '../../shared/fansly/site.ts';
 import { creatorIdFromWebContents, desktopSize, type HiddenViews } from '../browser-view-lifecycle.ts';
 import { tellPage, type PageChannels } from '../fansly/page-channels.ts';
+import type { SearchSale } from '../fansly/sale-search.ts';
 import type { SessionHealth } from '../fansly/session-health.ts';
-import type { Platform } from '../platform/platform.ts';
+import type { SiteClock } from '../fansly/site-clock.ts';
+import type { Page, Platform } from '../platform/platform.ts';
 import type { WriteRuntimeLog } from '../runtime/log.ts';
 import type { ServiceClient } from '../service/client.ts';
 import type { CreatorDirectory } from '../service/creators.ts';
@@ -23,6 +25,7 @@ import { type MaySeeCreator, onlySeen } from '../window/may-see.ts';
 import { createPurchaseAlerts, FROM_WINDOW } from './alerts.ts';
 import type { ReadIncome } from './capture/income-rises.ts';
 import { createNetworkInterceptor, type NetworkInterceptor } from './capture/network-interceptor.ts';
+import { createMissedSales } from './missed-sales.ts';
 import { createPurchaseMonitor, type PurchaseMonitor } from './purchase-monitor.ts';
 import { createWindowPages, WINDOW_PAGES_MS } from './window-pages.ts';
 
@@ -43,6 +46,8 @@ interface PurchaseOptions {
   service: ServiceClient;
   creators: CreatorDirectory;
   maySeeCreator: MaySeeCreator;
+  searchSale: SearchSale;
+  siteClock: SiteClock;
   sync: Pick<BackgroundSync, 'ingestNetworkRevenue' | 'triggerBackgroundSync'>;
   readIncome: ReadIncome;
   /** Whether creators are watched in hidden pages too. */
@@ -61,7 +66,7 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
   const { platform, env, site, channels, pageChannels, mainWindow, views, creators, clock, log } = options;
   const { sessionHealth, sync, readIncome } = options;
   const maxBytes = Number(env.DOVRA_INTERCEPTOR_MAX_BODY_BYTES);
-  const alerts = createPurchaseAlerts({ ...options, desktop: platform.desktop, findBuyer });
+  const alerts = createPurchaseAlerts({ ...options, desktop: platform.desktop, findBuyer, searchSale });
   const { handlePurchaseAlert } = alerts;
   let capture: NetworkInterceptor | null = null;
   let monitor: PurchaseMonitor | null = null;
@@ -102,13 +107,24 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
     start();
   });
 
-  /** Any page of the creator can ask, also one that still loads. */
-  function findBuyer({ amountCents, ...purchase }: PurchaseAlert) {
-    const pages = platform.pages().filter((page) => creatorIdFromWebContents(page) === purchase.creatorId);
+  /** The one in the window, or else all hidden ones. Some of them run another script, and don't answer. */
+  function pagesOf(session: string): Page[] {
+    const pages = platform.pages().filter(({ partition }) => partition?.name === session);
     const embedded = pages.find(({ kind }) => kind === 'embedded');
-    for (const page of embedded ? [embedded] : pages) {
-      tellPage(page, 'dovra:purchase-buyer', { ...purchase, amountCents, amount: amountCents / 100 });
-    }
+    return embedded ? [embedded] : pages;
+  }
+
+  /** Any page of the creator can ask, also one that still loads. */
+  function findBuyer(purchase: PurchaseAlert, session: string) {
+    for (const page of pagesOf(session))
+      tellPage(page, 'dovra:purchase-buyer', { ...purchase, amount: purchase.amountCents / 100 });
+  }
+
+  async function searchSale(purchase: PurchaseAlert, session: string, agoMs: number) {
+    const page = pagesOf(session).find(
+      ({ kind, url }) => kind === 'embedded' || url.endsWith('/notifications'),
+    );
+    return page ? options.searchSale(page, purchase, agoMs) : false;
   }
 
   const createMonitor = () =>
@@ -129,8 +145,13 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
       log: (message) => log('purchase-monitor', message),
     });
 
-  const createCapture = () =>
-    createNetworkInterceptor({
+  function createCapture() {
+    const hearPastSales = createMissedSales({
+      service: options.service,
+      forCreatorOf: creators.forCreatorOf,
+      book: (sale) => alerts.bookPastSale({ ...sale }),
+    });
+    return createNetworkInterceptor({
       platform,
       site,
       maxBytes: maxBytes > 0 ? maxBytes : MAX_BODY_BYTES,
@@ -160,10 +181,13 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
         handlePurchaseAlert({ ...purchase }, purchase.source);
         sync.triggerBackgroundSync(SYNC_DELAY_MS);
       },
+      onPastSales: (list) => void hearPastSales(list),
+      siteClock: options.siteClock,
       onTransportState: ({ creatorId, state }) =>
         log('purchase-transport', `websocket ${state} creator ${creatorId}`),
       clock,
     });
+  }
 
   function start() {
     capture ??= createCapture();

@@ -1,6 +1,6 @@
 /** Two creators sell at one price, and their pages come and go. Each report comes when it likes, or never. */
 import { expect, test } from 'vitest';
-import { fakeClock, settled } from '../../server/testing/fake-clock.ts';
+import { fakeClock } from '../../server/testing/fake-clock.ts';
 import type { SyncCreatorEntry } from '../service/creators.ts';
 import { createPurchaseAlerts } from './alerts.ts';
 import type { PurchaseImport } from './booking.ts';
@@ -27,15 +27,18 @@ async function play(seed: number) {
     desktop: { supportsNotices: false, showNotice: () => () => undefined },
     service: {
       async post(_path, body) {
-        const { creatorId, sourceHash, toastHash } = body as PurchaseImport;
-        booked.delete(`${creatorId} ${toastHash}`);
+        const { creatorId, sourceHash } = body as PurchaseImport;
         booked.add(`${creatorId} ${sourceHash}`);
         return { ok: true, status: 200, body: {} };
       },
     },
     creators: { getCreatorById: (id) => ({ id }) as SyncCreatorEntry },
     maySeeCreator: async () => true,
-    findBuyer: () => undefined,
+    findBuyer(purchase) {
+      const buyer = { chatAccountId: '1', chatIdentityVerified: true };
+      alerts.handlePurchaseAlert({ ...purchase, ...buyer }, 'buyers');
+    },
+    searchSale: async () => false,
     clock,
     log: () => undefined,
   });
@@ -53,7 +56,8 @@ async function play(seed: number) {
     const tellOf = (transport: string, notice: Notice) => {
       if (passedOn.has(notice)) return;
       passedOn.add(notice);
-      tell({ ...notice, amountCents: price, detectedAt: notice.happenedAt, transport }, 'notifications');
+      const detectedAt = notice.happenedAt;
+      tell({ ...notice, amountCents: price, chatGroupId: '9', detectedAt, transport }, 'notifications');
     };
     const totalOf = (transport: string, source: string, share: number) => {
       let [counted, since] = [0, start];
@@ -127,14 +131,14 @@ async function play(seed: number) {
         }
       }
       expected.announced += 1;
-      if (isNamed) expected.booked += 1;
+      expected.booked += 1;
     }
   }
   for (const [at, step] of steps.sort(([a], [b]) => a - b)) {
     clock.advance(start + at - clock.millis());
     step();
   }
-  await settled();
+  await clock.pass(5_000);
   await alerts.finish();
   return { told: { announced: announced.length, booked: booked.size }, expected };
 }

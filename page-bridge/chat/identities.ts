@@ -38,6 +38,8 @@ export interface ChatIdentities {
   rememberMessagingIdentities(answer: unknown): number;
   /** Reads the newest groups again, at most every two minutes unless forced. Never fails. */
   refreshMessagingIdentities(options?: { force?: boolean }): Promise<number>;
+  /** Reads the newest groups now. Never fails. */
+  readNewest(): Promise<unknown>;
   /** Has Fansly say in the background who the fan of a group is, unless it has. */
   scheduleMessagingIdentity(groupId: string): void;
   /** The account of a group's fan, or empty text. Never fails. */
@@ -186,6 +188,7 @@ export function createChatIdentities({
       accountId !== '' && creatorsAccount !== '' && accountId !== creatorsAccount,
     rememberMessagingIdentities,
     refreshMessagingIdentities,
+    readNewest: refresh,
     scheduleMessagingIdentity,
     fetchMessagingPartnerAccountId,
     onRemembered: (listener) => void remembered.push(listener),

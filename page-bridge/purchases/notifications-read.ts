@@ -10,6 +10,8 @@ const PURCHASE_NOTIFICATION_MIN_GAP_MS = 30_000;
 export interface NotificationsRead {
   /** True when Fansly answered; false when the read failed or wasn't due. */
   pollFanslyPurchaseNotifications(options?: { force?: boolean }): Promise<boolean>;
+  /** Reads those behind this one. */
+  readOlderNotifications(before: string): Promise<boolean>;
   /** Reads them every minute from now on. */
   schedulePurchaseNotificationPoll(): void;
 }
@@ -19,7 +21,6 @@ interface ReadNeeds extends Pick<PageContext, 'clock' | 'site'> {
 }
 
 export function createNotificationsRead({ clock, site, gateway }: ReadNeeds): NotificationsRead {
-  const address = `${site.apiOrigin}/api/v1/notifications?before=0&after=0&type=&ngsw-bypass=true`;
   let isReading = false;
   let startedAt = 0;
 
@@ -29,8 +30,13 @@ export function createNotificationsRead({ clock, site, gateway }: ReadNeeds): No
     if (isReading || !isDue || !gateway.isReadyForOwnWork()) return false;
     isReading = true;
     startedAt = clock.millis();
+    return read('0').finally(() => (isReading = false));
+  }
+
+  async function read(before: string) {
+    const query = new URLSearchParams({ before, after: '0', type: '', 'ngsw-bypass': 'true' });
     try {
-      const response = await gateway.dovraFanslyFetch(address, {
+      const response = await gateway.dovraFanslyFetch(`${site.apiOrigin}/api/v1/notifications?${query}`, {
         credentials: 'include',
         cache: 'no-store',
         headers: gateway.readFanslyApiHeaders(),
@@ -39,8 +45,6 @@ export function createNotificationsRead({ clock, site, gateway }: ReadNeeds): No
       return response.ok;
     } catch {
       return false;
-    } finally {
-      isReading = false;
     }
   }
 
@@ -50,5 +54,5 @@ export function createNotificationsRead({ clock, site, gateway }: ReadNeeds): No
     });
   }
 
-  return { pollFanslyPurchaseNotifications, schedulePurchaseNotificationPoll };
+  return { pollFanslyPurchaseNotifications, readOlderNotifications: read, schedulePurchaseNotificationPoll };
 }

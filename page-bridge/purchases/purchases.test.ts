@@ -328,12 +328,31 @@ it('tells the buyer of a purchase by its chat, and nobody where Fansly names non
       get: () => ({ ...fan, verified: true }),
       fetchMessagingPartnerAccountId: async (groupId) => (groupId === '501' ? fan.accountId : ''),
     },
+    site: fanslySite,
+    gateway: {
+      readFanslyApiHeaders: () => ({}),
+      // A copy that was made for one fan, who hasn't written for long.
+      fetchFanslyJson: async (address) =>
+        address.includes('800000009')
+          ? [{ mediaId: 'file', accountId: '1', whitelist: [{ accountId: '100000002' }, { accountId: '1' }] }]
+          : [],
+    },
   });
-  for (const chatGroupId of ['501', '502']) {
-    await tellBuyer({ fingerprint: `fansly:${chatGroupId}`, buyer: 'En kund', chatGroupId });
+  for (const [chatGroupId, fanslyMediaId] of [
+    ['501', ''],
+    ['502', ''],
+    ['503', '800000009'],
+  ]) {
+    await tellBuyer({ fingerprint: `fansly:${chatGroupId}`, buyer: 'En kund', chatGroupId, fanslyMediaId });
   }
   expect(sent).toMatchObject([
-    { fingerprint: 'fansly:501', buyer: 'Sam', chatAccountId: fan.accountId, chatIdentityVerified: true },
+    {
+      fingerprint: 'fansly:501',
+      chatDisplayName: 'Sam',
+      chatAccountId: fan.accountId,
+      chatIdentityVerified: true,
+    },
+    { fingerprint: 'fansly:503', chatAccountId: '100000002', fanslyFileId: 'file' },
   ]);
 });
 

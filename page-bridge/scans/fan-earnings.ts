@@ -3,6 +3,7 @@ import { buildFanslyFanEarningsContext, type FanEarningsContext } from '../../sh
 import { normalizeFanslyAccountId } from '../../shared/fansly/profile-links.ts';
 import { createRecent } from '../../shared/recent.ts';
 import type { ChatIdentities } from '../chat/identities.ts';
+import type { FanIdentity } from '../chat/messaging-groups.ts';
 import type { OpenChat } from '../chat/open-chat.ts';
 import type { PageContext } from '../context.ts';
 import type { Gateway } from '../gateway/gateway.ts';
@@ -24,6 +25,31 @@ interface EarningsNeeds extends Pick<PageContext, 'clock'> {
   readFanEarningsPages: ReadFanEarningsPages;
   loadFanslyPurchasedPpvs: LoadFanslyPurchasedPpvs;
 }
+
+/** All that somebody has paid, with what explains it in their chat. Fails when Fansly can't be asked. */
+export type ReadFanBooks = (
+  fan: Pick<FanIdentity, 'accountId' | 'groupId' | 'handle' | 'displayName' | 'avatarUrl'>,
+) => Promise<{ context: FanEarningsAnswer; rows: unknown[] }>;
+
+/** How far back a chat is read whose fan nobody looks at. */
+const CHAT_PAGES = 2;
+
+export const createReadFanBooks =
+  ({ clock, gateway, readFanEarningsPages, loadFanslyPurchasedPpvs }: EarningsNeeds): ReadFanBooks =>
+  async ({ accountId: platformFanId, groupId, handle, displayName, avatarUrl }) => {
+    const headers = gateway.readFanslyApiHeaders();
+    const earnings = await readFanEarningsPages(platformFanId, headers);
+    const chat = { maxPages: CHAT_PAGES, allowInactiveGroup: true, hydrateThumbnails: false };
+    const ppvs =
+      groupId && earnings.rows.length > 0
+        ? await loadFanslyPurchasedPpvs(groupId, platformFanId, headers, chat).catch(() => [])
+        : [];
+    const mediaPurchases = ppvs.map((purchase) => ({ ...purchase, groupId }));
+    const fan = { platformFanId, handle, displayName, avatarUrl };
+    const fetchedAt = clock.now();
+    const context = buildFanslyFanEarningsContext({ ...fan, ...earnings, mediaPurchases, fetchedAt });
+    return { context, rows: earnings.rows };
+  };
 
 export function createFanEarnings(needs: EarningsNeeds): (fields: JobFields) => Promise<FanEarningsAnswer> {
   const { clock, gateway, identities, openChat, readFanEarningsPages, loadFanslyPurchasedPpvs } = needs;

@@ -5,10 +5,11 @@ import { fanslyApi } from '../testing/fansly-api.ts';
 import { createChatIdentities } from '../chat/identities.ts';
 import { createAgentInbox } from './agent-inbox.ts';
 import { createReadFanEarningsPages } from './earnings-pages.ts';
-import { createFanEarnings } from './fan-earnings.ts';
+import { createFanEarnings, createReadFanBooks } from './fan-earnings.ts';
 import { ondiInboxPageCoverage } from './inbox-coverage.ts';
 import { createPpvHistory } from './ppv-history.ts';
 import { createPpvScan } from './ppv-scan.ts';
+import { createSaleSearch } from './sale-search.ts';
 
 const minute = 60_000;
 
@@ -41,12 +42,14 @@ function start() {
     });
   }
 
+  const earnings = { ...page, readFanEarningsPages, loadFanslyPurchasedPpvs };
   return {
     ...fansly,
+    searchSale: createSaleSearch({ ...page, readFanBooks: createReadFanBooks(earnings) }),
     addChat,
     sell,
     identities,
-    fanEarnings: createFanEarnings({ ...page, readFanEarningsPages, loadFanslyPurchasedPpvs }),
+    fanEarnings: createFanEarnings(earnings),
     ppvScan: createPpvScan({ ...page, loadFanslyPurchasedPpvs }),
     inbox: createAgentInbox(page).scanFanslyOndiConversations,
   };
@@ -284,5 +287,42 @@ describe("the agent's inbox", () => {
     });
     const reaches = (answer: unknown) => ondiInboxPageCoverage(answer, 1_500_000).reachesCutoff;
     expect([page(1), page(3), page(69, 31)].map(reaches)).toEqual([false, true, false]);
+  });
+});
+
+describe('a sale that a text tells of', () => {
+  it('is looked for in the books of everybody with that name, and of nobody else', async () => {
+    const { searchSale, finish, ada, world, clock } = start();
+    const namesakes = ['lark1', 'lark2'].map((username) => world.addFan({ username, displayName: 'Lark' }));
+    const [first, second] = namesakes.map((fan) => world.openChat(ada, fan));
+    const search = (text: string, agoMs = 1_000) => finish(searchSale({ text, amountCents: 500, agoMs }));
+    const text = 'Lark has tipped you $5';
+    expect(await search(text)).toMatchObject({ ok: true, isTold: false });
+    ada.earn('tip', second!.fan, 500);
+    expect(await search(text)).toMatchObject({
+      isTold: true,
+      books: [
+        { fan: { platformFanId: first!.fan.id }, purchases: [] },
+        { fan: { platformFanId: second!.fan.id }, purchases: [{ type: 'tip', amountCents: 500 }] },
+      ],
+    });
+    clock.advance(10 * minute);
+    expect(await search(text)).toMatchObject({ isTold: false });
+  });
+
+  it('has nothing to it when its words are but a name, and is found for who never wrote', async () => {
+    const { searchSale, finish, ada, world } = start();
+    const displayName = 'K. bought my heart for $500';
+    const liked = world.addFan({ username: 'kay', displayName });
+    world.openChat(ada, liked);
+    const search = (text: string, amountCents: number) =>
+      finish(searchSale({ text, amountCents, agoMs: 1_000 }));
+    expect(await search(`${displayName} liked your post`, 50_000)).toMatchObject({ isTold: false });
+    const stranger = world.addFan({ username: 'ivy' });
+    ada.earn('tip', stranger, 700);
+    expect(await search('ivy has tipped you $7', 700)).toMatchObject({
+      isTold: true,
+      books: [{ fan: { platformFanId: stranger.id } }],
+    });
   });
 });

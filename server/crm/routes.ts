@@ -103,6 +103,7 @@ export function crmRoutes(
 
     ['POST', '/api/events', requireAuth, purchases.refuseFromWindow],
     ['POST', '/api/internal/purchase', requireInternal, purchases.report],
+    ['POST', '/api/internal/known-sales', requireInternal, purchases.tellKnownSales],
     ['POST', '/api/internal/fan-tips', requireInternal, purchases.reportToldTips],
     ['POST', '/api/revenue/lifetime', requireInternal, revenue.lifetime],
     ['POST', '/api/revenue/sync-complete', requireInternal, revenue.syncComplete],

@@ -31,6 +31,12 @@ export function lastAmount(text: string): Money | null {
   return { amount: parseNumber(number), currency: SYMBOLS[unit] ?? unit.toUpperCase() };
 }
 
+/** What follows the last amount. */
+export function textAfterAmount(text: string): string {
+  const last = [...text.matchAll(AMOUNTS)].at(-1);
+  return last ? text.slice(last.index + last[0].length) : text;
+}
+
 function parseNumber(text: string): number {
   const [, whole = '', fraction = '0'] = /^(.*?)(?:[.,](\d{1,2}))?$/.exec(text) ?? [];
   return Number(`${whole.replace(/[.,]/g, '')}.${fraction}`);

@@ -18,6 +18,7 @@ import type { StoredVault } from './vault.ts';
 export const pageJobs = {
   'vault-sync': { request: 'dovra-vault-sync-request', answer: 'dovra-internal-vault-sync-result' },
   'fan-earnings': { request: 'dovra-fan-earnings-request', answer: 'dovra-internal-fan-earnings-result' },
+  'sale-search': { request: 'dovra-sale-search-request', answer: 'dovra-internal-sale-search-result' },
   'revenue-lab-scan': {
     request: 'dovra-revenue-lab-scan-request',
     answer: 'dovra-internal-revenue-lab-scan-result',
@@ -30,8 +31,17 @@ export const pageJobs = {
 
 export type PageJob = keyof typeof pageJobs;
 
+/** A text that tells of a sale. */
+export interface SaleSearchFields {
+  text: string;
+  amountCents: number;
+  /** How long ago it was seen. */
+  agoMs: number;
+}
+
 /** What each job is told. */
 export interface PageJobFields {
+  'sale-search': SaleSearchFields;
   'vault-sync': { stored?: StoredVault };
   'fan-earnings': Omit<FanEarningsRequest, 'creatorId' | 'partition'>;
   'revenue-lab-scan': Omit<HistoryScanRequest, 'creatorId'>;
@@ -66,9 +76,12 @@ export interface PagePushes {
   'dovra-fansly-account': { isOthers: boolean };
   /** By how many milliseconds Fansly's clock is ahead of this machine's. */
   'dovra-fansly-clock': number;
-  /** Fansly has announced something that the shell could not read itself. */
-  'dovra:purchase-probe': void;
-  /** Nobody has told who paid for this. The page reports it again with the fan of its chat. */
+  /**
+   * Has the page read its newest notifications, since the shell could not read something itself, or with `before` the older
+   * ones behind that number.
+   */
+  'dovra:purchase-probe': { before?: string };
+  /** Fansly has told in which chat this was bought. The page reports it again with the chat's fan. */
   'dovra:purchase-buyer': PurchaseSignal & { chatGroupId: string };
 }
 

@@ -1,5 +1,5 @@
 /** Sentences that tell of a sale, such as "Sam has purchased your media for $15". */
-import { lastAmount } from './amounts.ts';
+import { lastAmount, textAfterAmount } from './amounts.ts';
 
 /** One purchase or tip, as a page or Fansly's own messages tell of it. */
 export interface PurchaseSignal {
@@ -15,6 +15,8 @@ export interface PurchaseSignal {
   /** Fansly's own time of the sale. Its clock may be another than this machine's. */
   happenedAt?: string;
   fanslyMediaId: string;
+  /** The file that the bought copy was made from. */
+  fanslyFileId?: string;
   /** The chat that it was bought in, when Fansly tells that. */
   chatGroupId?: string;
   /** The same whenever the same sale is seen again. */
@@ -33,7 +35,7 @@ export interface PagePurchaseSignal extends PurchaseSignal {
   mayBeListed?: boolean;
   /** When the page has shown a toast that is only reported now. */
   seenAt?: string;
-  /** The open chat, when the buyer is its fan; empty otherwise. */
+  /** The open chat, when its fan has the buyer's name; empty otherwise. Others may have that name too. */
   chatGroupId: string;
   chatAccountId: string;
   chatHandle: string;
@@ -51,6 +53,12 @@ const PURCHASE_WORDS =
 const TIP_WORDS = /\b(tipped|tipping|sent\s+(you\s+)?a\s+tip|tip[\s_-]?received)\b/i;
 const BUYER =
   /^\(?\s*(?!has\s)(.{1,80}?)\s*\)?\s+(?:has\s+)?(?:purchased|bought|unlocked|paid\s+for|opened|tipped|sent\s+(?:you\s+)?a\s+tip)\b/i;
+
+/**
+ * Fansly's sentences end with the price. Where they go on, the amount belongs to somebody's name: "K. bought my heart for
+ * $500 liked your post".
+ */
+const END = /^[\s.,!)"”]*((just |right )?now|(\d+|an?)\s?\p{L}+( ago)?)?[\s.!]*$/iu;
 
 const ANNOUNCEMENT =
   /^(.{1,80} (has )?(purchased|bought|unlocked|paid for) (your )?(media|content)\b.* for \D{0,4}\d|Fansly verified PPV purchase$)/i;
@@ -79,7 +87,8 @@ export interface PurchaseTextOptions {
 export function parsePurchaseText(value: unknown, options: PurchaseTextOptions): PurchaseSignal | null {
   const text = cleanPurchaseText(value);
   const money = text.length >= 8 && PURCHASE_WORDS.test(text) ? lastAmount(text) : null;
-  if (!money || money.amount <= 0 || money.amount > 1_000_000) return null;
+  if (!money || money.amount <= 0 || money.amount > 1_000_000 || !END.test(textAfterAmount(text)))
+    return null;
 
   const buyer = cleanPurchaseText(options.buyer || BUYER.exec(text)?.[1], 80).replace(/^@/, '');
   const id = cleanPurchaseText(options.id, 180);

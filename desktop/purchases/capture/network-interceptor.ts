@@ -8,6 +8,7 @@ import { beginsWithNewest, isFanslyRevenueUrl } from '../../../shared/fansly/rev
 import type { FanslySite } from '../../../shared/fansly/site.ts';
 import { creatorIdFromWebContents } from '../../browser-view-lifecycle.ts';
 import { tellPage } from '../../fansly/page-channels.ts';
+import type { SiteClock } from '../../fansly/site-clock.ts';
 import type { CreatorDirectory } from '../../service/creators.ts';
 import type { NetworkObserver, ObservedResponse, Page, Platform, Release } from '../../platform/platform.ts';
 import { isNumbered } from '../purchase-alert.ts';
@@ -27,6 +28,13 @@ export interface CapturedPurchase extends PurchaseSignal {
   source: string;
 }
 
+export interface PastSales {
+  page: Page;
+  url: string;
+  past: CapturedPurchase[];
+  last: string;
+}
+
 interface InterceptorOptions {
   platform: Pick<Platform, 'on' | 'pages'>;
   site: FanslySite;
@@ -38,7 +46,10 @@ interface InterceptorOptions {
   onRevenueCaptured: (answer: { creatorId: number; payload: unknown; sourceUrl: string }) => void;
   onRevenueIncrease: (rise: IncomeRise & { creatorId: number; sourceUrl: string }) => void;
   onPurchaseCaptured: (purchase: CapturedPurchase) => void;
+  /** What a list tells of the time before the watch, and where it goes on. */
+  onPastSales: (list: PastSales) => void;
   onTransportState: (state: { creatorId: number; state: 'connected' | 'active' }) => void;
+  siteClock: SiteClock;
   clock: Clock;
 }
 
@@ -53,7 +64,7 @@ export function createNetworkInterceptor(options: InterceptorOptions): NetworkIn
   const { platform, site, maxBytes, readIncome, clock } = options;
   const addresses = createSalesAddresses(site);
   const rises = createIncomeRises(readIncome, clock);
-  const news = createPurchaseNews(clock);
+  const news = createPurchaseNews(clock, options.siteClock);
   const attached = new Map<Page, Release>();
   const waitingIncome = new Map<string, Timer>();
   const connected = new Set<number>();
@@ -79,7 +90,16 @@ export function createNetworkInterceptor(options: InterceptorOptions): NetworkIn
       options.forCreatorOf(sessionOf(page), () => {
         if (isFanslyRevenueUrl(response.url)) scheduleIncome(creatorId, response, payload);
         if (!addresses.isPurchases(response.url)) return;
-        passOn(page, news.inAnswer(creatorId, response.url, payload), response.url, 'notification-api');
+        const listed = news.inAnswer(creatorId, response.url, payload);
+        passOn(page, listed.news, response.url, 'notification-api');
+        const past = listed.past.map((sale) => ({
+          ...sale,
+          creatorId,
+          sourceUrl: response.url,
+          transport: 'notification-api' as const,
+          source: 'past',
+        }));
+        options.onPastSales({ page, url: response.url, past, last: listed.last });
       });
     },
     socketOpened({ url }) {
@@ -95,7 +115,7 @@ export function createNetworkInterceptor(options: InterceptorOptions): NetworkIn
         passOn(page, signals, url, 'websocket');
         // The list of notifications has the price that this message lacks.
         if (signals.length === 0 && isFanslyNotificationCreatePayload(text)) {
-          tellPage(page, 'dovra:purchase-probe', undefined);
+          tellPage(page, 'dovra:purchase-probe', {});
         }
       });
     },

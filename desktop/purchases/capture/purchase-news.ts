@@ -1,23 +1,33 @@
 /**
- * Tells new sales from old ones. Fansly's lists hold what happened before as well: the first answer of each list only
- * shows where the news begin, even when it holds no sale at all.
+ * Tells new sales from old ones. Fansly's lists hold what happened before as well: of the first answer of each list only
+ * that is news which has happened since the watch began, and a sleeping computer may get that answer hours later.
  */
 import type { Clock } from '../../../shared/clock.ts';
 import type { PurchaseSignal } from '../../../shared/fansly/purchase-text.ts';
-import { recordOf } from '../../../shared/fansly/records.ts';
+import { firstText, recordOf, recordsOf } from '../../../shared/fansly/records.ts';
+import type { SiteClock } from '../../fansly/site-clock.ts';
 import { isNumbered } from '../purchase-alert.ts';
 import { parseFanslyPurchasePayload } from '../purchase-signal.ts';
 
 const MEMORY_MS = 24 * 60 * 60_000;
 
+export interface ListedSales {
+  news: PurchaseSignal[];
+  /** Those from before the watch, as far as Fansly numbers them. */
+  past: PurchaseSignal[];
+  /** Where such a list goes on: the number of its last entry. */
+  last: string;
+}
+
 export interface PurchaseNews {
-  /** The new sales in an answer of Fansly's API. */
-  inAnswer(creatorId: number, url: string, payload: unknown): PurchaseSignal[];
+  /** The sales in an answer of Fansly's API. */
+  inAnswer(creatorId: number, url: string, payload: unknown): ListedSales;
   /** The sales in a message of Fansly's socket, which tells no history: an equal one is another sale. */
   inMessage(creatorId: number, url: string, text: string): PurchaseSignal[];
 }
 
-export function createPurchaseNews(clock: Clock): PurchaseNews {
+export function createPurchaseNews(clock: Clock, siteClock: SiteClock): PurchaseNews {
+  const startedAt = clock.millis();
   const listed = new Map<string, Set<string>>();
   const passedOn = new Map<string, number>();
   let messages = 0;
@@ -36,16 +46,21 @@ export function createPurchaseNews(clock: Clock): PurchaseNews {
 
   return {
     inAnswer(creatorId, url, payload) {
-      if (recordOf(payload).success === false) return [];
+      if (recordOf(payload).success === false) return { news: [], past: [], last: '' };
       const signals = parseFanslyPurchasePayload(payload, { now: clock.now(), sourceUrl: url });
       const list = `${creatorId}:${listOf(url)}`;
       const before = listed.get(list);
       listed.set(list, new Set([...(before ?? []), ...signals.map(({ fingerprint }) => fingerprint)]));
-      if (!before || isOlderPage(url)) return [];
-      return fresh(
-        creatorId,
-        signals.filter(({ fingerprint }) => !before.has(fingerprint)),
-      );
+      const isOlder = isOlderPage(url);
+      const isSince = ({ happenedAt }: PurchaseSignal) =>
+        happenedAt !== undefined && Date.parse(happenedAt) > siteClock.onFansly(startedAt);
+      const isNews = (signal: PurchaseSignal) =>
+        !isOlder && (before ? !before.has(signal.fingerprint) : isSince(signal));
+      return {
+        news: fresh(creatorId, signals.filter(isNews)),
+        past: before && !isOlder ? [] : signals.filter((signal) => !isNews(signal) && isNumbered(signal)),
+        last: before && !isOlder ? '' : firstText(recordsOf(recordOf(payload).response).at(-1)?.id),
+      };
     },
     inMessage(creatorId, url, text) {
       messages += 1;

@@ -53,3 +53,7 @@ export function possibleFans(db: Reader, fan: FanRow): number[] {
   const names = nameInId(fan.platform_fan_id) ? [fan.handle, fan.display_name].map(handleKey) : [];
   return [fan, ...fansNamed(db, fan.creator_id, names)].map(({ id }) => id);
 }
+
+/** The ids of this fan and of all who have one of their names, as they may have been taken for each other. */
+export const fansOfName = (db: Reader, fan: FanRow): number[] =>
+  [fan, ...fansNamed(db, fan.creator_id, [fan.handle, fan.display_name].map(handleKey))].map(({ id }) => id);

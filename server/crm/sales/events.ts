@@ -15,7 +15,8 @@ import type { Reader, Writer } from '../../store/database.ts';
 import type { CreatorRow, EventRow, FanRow } from '../../store/rows.ts';
 import { resolveCreator } from '../creators/creators.ts';
 import { type FanDetails, fanDetails } from '../fans/fan-reads.ts';
-import { possibleFans } from '../fans/fan-identity.ts';
+import { fansOfName, possibleFans } from '../fans/fan-identity.ts';
+import { LIVE_SOURCE_HASH } from '../../store/crm-tables.ts';
 import { removeEmptyNamesakes, upsertFan } from '../fans/fans.ts';
 import { attributePurchaseToPpv, type PpvAttribution } from './attribution.ts';
 import { findJoinedEvent, giveTo, isVerified, joinTwin, savePayload } from './purchases-twin.ts';
@@ -150,7 +151,7 @@ function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: stri
   const isMedia = reported.revenueType === 'media';
   const isPaidMedia = isMedia && reported.amountCents > 0;
 
-  const numbered = nameByNumber(db, payload, reported);
+  const numbered = nameByNumber(db, payload, reported, fan);
   const repeated =
     numbered ??
     findEvent(db, reported) ??
@@ -158,6 +159,7 @@ function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: stri
     findInNextMinute(db, reported) ??
     (fan && payload.mayBeOld === true ? findOldToast(db, reported, fan) : undefined);
   if (repeated) addDetails(db, payload, reported, repeated);
+  if (repeated && fan && payload.isBuyerProven === true) giveTo(db, repeated, fan.id);
   const event = repeated ? reported : withFreeHash(db, reported);
   const purchase = !repeated && fan && event.amountCents > 0 ? { ...event, fan, payload } : undefined;
   const joined = purchase && ((isMedia && joinTwin(db, purchase, now)) || joinToldTip(db, purchase));
@@ -215,6 +217,8 @@ function readEvent(db: Writer, payload: JsonObject, creatorId: number, fan: FanR
   const item = findVaultItem(db, creatorId, {
     vault_item_id: payload.mediaId || payload.media_id || payload.vaultItemId,
     fansly_media_id: fanslyMediaId,
+    // What is sold in a chat is a copy with a number of its own.
+    media_id: payload.fanslyFileId || onlyItem(payload)?.mediaId,
   });
   return {
     creatorId,
@@ -234,6 +238,11 @@ function readEvent(db: Writer, payload: JsonObject, creatorId: number, fan: FanR
   };
 }
 
+const onlyItem = ({ mediaItems }: JsonObject): JsonObject | undefined => {
+  const items = parseJsonArray(mediaItems).filter(isRecord);
+  return items.length === 1 ? items[0] : undefined;
+};
+
 const findEvent = (db: Writer, event: IncomingEvent): EventRow | undefined =>
   [event, withOwnHash(event)]
     .map(
@@ -246,22 +255,33 @@ const findEvent = (db: Writer, event: IncomingEvent): EventRow | undefined =>
     )
     .find(Boolean);
 
+const isNumbered = (sourceHash: string | null): boolean => /^fansly:\d{10,}$/.test(sourceHash ?? '');
+
 /**
- * Fansly's own number of a sale may come after its toast has been booked. From then on the sale goes by it, as it does
- * on every other machine that has seen it.
+ * Fansly's own number of a sale may come after its toast has been booked, as older builds do. From then on the sale goes by
+ * it, as it does on every other machine that has seen it.
  */
-function nameByNumber(db: Writer, payload: JsonObject, event: IncomingEvent): EventRow | undefined {
-  const { creatorId, platform } = event;
-  const replacedHash = toText(payload.toastHash);
-  if (!replacedHash || replacedHash === event.sourceHash || findEvent(db, event)) return undefined;
-  const change = { creatorId, platform, sourceHash: withFreeHash(db, event).sourceHash, replacedHash };
-  const named = db.get<EventRow>(
-    `UPDATE events SET source_hash = @sourceHash, media_id = COALESCE(media_id, @vaultItemId)
-     WHERE creator_id = @creatorId AND platform = @platform AND source_hash = @replacedHash RETURNING *`,
-    { ...change, vaultItemId: event.vaultItemId },
-  );
+function nameByNumber(
+  db: Writer,
+  payload: JsonObject,
+  event: IncomingEvent,
+  fan: FanRow | null,
+): EventRow | undefined {
+  const toastHash = toText(payload.toastHash);
+  if (toastHash === event.sourceHash || findEvent(db, event)) return undefined;
+  const toast = findToast(db, event, toastHash) ?? (fan && findToastOf(db, event, fan));
   // A purchase that was read from its message meanwhile has a surer name already.
-  if (!named) return findByToast(db, event, replacedHash);
+  if (!toast) return findByToast(db, event, toastHash);
+  const { creatorId } = event;
+  const change = {
+    creatorId,
+    sourceHash: withFreeHash(db, event).sourceHash,
+    replacedHash: toast.source_hash,
+  };
+  const named = db.get<EventRow>(
+    'UPDATE events SET source_hash = ?, media_id = COALESCE(media_id, ?) WHERE id = ? RETURNING *',
+    [change.sourceHash, event.vaultItemId, toast.id],
+  );
   for (const table of ['revenue_events', 'media_sales']) {
     db.run(
       `UPDATE ${table} SET source_hash = @sourceHash WHERE creator_id = @creatorId AND source_hash = @replacedHash`,
@@ -272,19 +292,53 @@ function nameByNumber(db: Writer, payload: JsonObject, event: IncomingEvent): Ev
   return named;
 }
 
+const findToast = (db: Reader, event: IncomingEvent, toastHash: string): EventRow | undefined =>
+  toastHash
+    ? db.get<EventRow>(
+        'SELECT * FROM events WHERE creator_id = @creatorId AND platform = @platform AND source_hash = @toastHash',
+        { ...event, toastHash },
+      )
+    : undefined;
+
+/** An older build on another machine may have booked the toast to whoever has the name, by a clock of its own. */
+const findToastOf = (db: Reader, event: IncomingEvent, fan: FanRow): EventRow | undefined =>
+  isNumbered(event.sourceHash)
+    ? db.get<EventRow>(
+        `SELECT * FROM events
+         WHERE fan_id IN (SELECT value FROM json_each(@fans)) AND creator_id = @creatorId
+           AND amount_cents = @amountCents AND currency = @currency AND source_hash LIKE 'fansly-toast:%'
+           AND created_at BETWEEN @from AND @until
+         ORDER BY created_at LIMIT 1`,
+        {
+          ...event,
+          fans: JSON.stringify(fansOfName(db, fan)),
+          ...around(event.createdAt, CLOCKS_MS),
+        },
+      )
+    : undefined;
+
+/** As far as a machine's clock may be off. */
+const CLOCKS_MS = 3 * 60_000;
+
 /**
  * The sale of a toast that was booked under a surer name, perhaps by another machine. `hash` is the toast's.
  */
 const findByToast = (db: Reader, event: IncomingEvent, hash = event.sourceHash): EventRow | undefined =>
   hash.startsWith('fansly-toast:')
-    ? db.get<EventRow>(
-        `SELECT e.* FROM events e JOIN revenue_events r ON r.source_hash = e.source_hash
+    ? db
+        .all<EventRow & { live_hash: string | null }>(
+          `SELECT e.*, ${LIVE_SOURCE_HASH} AS live_hash FROM events e JOIN revenue_events r ON r.source_hash = e.source_hash
          WHERE e.creator_id = @creatorId AND e.platform = @platform
            AND e.created_at BETWEEN date(@createdAt, '-1 day') AND date(@createdAt, '+2 days')
            AND r.creator_id = e.creator_id
            AND CASE WHEN json_valid(r.raw_payload) THEN r.raw_payload ->> '$.toastHash' END = @hash`,
-        { ...event, hash },
-      )
+          { ...event, hash },
+        )
+        // Two numbers are two sales, however equal their toasts.
+        .find(
+          ({ source_hash: stored, live_hash: live }) =>
+            !isNumbered(event.sourceHash) || !(isNumbered(stored) || isNumbered(live)),
+        )
     : undefined;
 
 /** A toast's name ends with its minute, and two machines may see it on either side of the full one. */

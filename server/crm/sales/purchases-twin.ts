@@ -39,6 +39,10 @@ export const findJoinedEvent = (
     { creatorId, platform, sourceHash },
   );
 
+export const isKnownSale = (db: Reader, creatorId: number, sourceHash: string): boolean =>
+  db.get('SELECT 1 FROM events WHERE creator_id = ? AND source_hash = ?', [creatorId, sourceHash]) !==
+    undefined || findJoinedEvent(db, { creatorId, platform: 'fansly', sourceHash }) !== undefined;
+
 /** Joins a purchase that is new to the service with the event of the same sale, if that has come already. */
 export function joinTwin(db: Writer, purchase: Purchase, now: string): EventRow | undefined {
   const twin = findTwin(db, purchase, now);

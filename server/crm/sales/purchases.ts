@@ -1,10 +1,11 @@
 import type { Request, RequestHandler, Response } from 'express';
 import { refuse } from '../../base/errors.ts';
 import type { WorkspaceSync } from '../../base/ports.ts';
-import { type JsonObject, recordOf, toNullableInt, toText } from '../../base/values.ts';
+import { type JsonObject, parseJsonArray, recordOf, toNullableInt, toText } from '../../base/values.ts';
 import type { Reader } from '../../store/database.ts';
 import type { EventIntake } from './events.ts';
 import { knownBuyer } from './known-buyer.ts';
+import { isKnownSale } from './purchases-twin.ts';
 import { readToldTips } from './told-tips.ts';
 
 /** Purchases and tips that the desktop shell has seen. Nobody else may report money. */
@@ -15,7 +16,10 @@ export function createPurchaseRoutes(deps: {
 }) {
   const { db, intake } = deps;
 
-  return { report, reportToldTips, refuseFromWindow } satisfies Record<string, RequestHandler>;
+  return { report, reportToldTips, tellKnownSales, refuseFromWindow } satisfies Record<
+    string,
+    RequestHandler
+  >;
 
   function readCreator(body: JsonObject): { creatorId: number; agencyId: number } {
     const creatorId = toNullableInt(body.creatorId);
@@ -54,6 +58,14 @@ export function createPurchaseRoutes(deps: {
     const changes = intake.registerToldTips({ creatorId, fan, tips: readToldTips(body.tips) }, agencyId);
     if (changes > 0) deps.workspaceSync.queueDesktopStateSync(agencyId);
     response.json({ ok: true, changes });
+  }
+
+  /** Which of the sales that Fansly lists are booked. */
+  function tellKnownSales(request: Request, response: Response): void {
+    const body = recordOf(request.body);
+    const { creatorId } = readCreator(body);
+    const hashes = parseJsonArray(body.hashes).map(toText).filter(Boolean).slice(0, 500);
+    response.json({ known: hashes.filter((sourceHash) => isKnownSale(db, creatorId, sourceHash)) });
   }
 
   function refuseFromWindow(): void {

@@ -56,7 +56,7 @@ export function mediaOf(db: Reader, payload: JsonObject, vaultItemId: number | n
       ? undefined
       : db.get<VaultItemRow>('SELECT * FROM vault_items WHERE id = ?', [vaultItemId]);
   const ids = (values: unknown[]) => values.map((id) => toText(id).trim()).filter(Boolean);
-  const files = ids([...items.map(({ mediaId }) => mediaId), inVault?.media_id]);
+  const files = ids([payload.fanslyFileId, ...items.map(({ mediaId }) => mediaId), inVault?.media_id]);
   const contents = ids([
     payload.fanslyMediaId,
     ...items.map(({ accountMediaId }) => accountMediaId),

@@ -1,0 +1,81 @@
+/**
+ * Finds whose sale a text of the page tells of. The text proves nothing: people call themselves whatever they like, and
+ * several may share a name. Fansly's ledger knows who has paid what, and when.
+ */
+import type { FanEarningsContext } from '../../shared/fansly/fan-earnings.ts';
+import { normalizedFanEarningRows } from '../../shared/fansly/earnings.ts';
+import type { SaleSearchFields } from '../../shared/fansly/page-channels.ts';
+import { firstText, recordsOf } from '../../shared/fansly/records.ts';
+import type { ChatIdentities } from '../chat/identities.ts';
+import type { FanIdentity } from '../chat/messaging-groups.ts';
+import type { PageContext } from '../context.ts';
+import { comparable } from '../dom/texts.ts';
+import type { Gateway } from '../gateway/gateway.ts';
+import type { ReadFanBooks } from './fan-earnings.ts';
+
+export interface SaleSearchResult {
+  ok: true;
+  /** The ledger has the sale. It may take some minutes. */
+  isTold: boolean;
+  /** All that those have paid who may be meant. */
+  books: FanEarningsContext[];
+}
+
+/** As long as the ledger's time may differ from that of the text. */
+const SAME_SALE_MS = 3 * 60_000;
+const MOST_NAMESAKES = 5;
+const day = 86_400_000;
+
+interface SearchNeeds extends Pick<PageContext, 'clock' | 'site'> {
+  gateway: Pick<Gateway, 'dovraFanslyFetch'>;
+  identities: Pick<ChatIdentities, 'all' | 'readNewest'>;
+  readFanBooks: ReadFanBooks;
+}
+
+export function createSaleSearch({ clock, site, gateway, identities, readFanBooks }: SearchNeeds) {
+  return async ({ text, amountCents, agoMs }: SaleSearchFields): Promise<SaleSearchResult> => {
+    const soldAt = clock.millis() - agoMs;
+    const books: FanEarningsContext[] = [];
+    let isTold = false;
+    for (const fan of await findNamed(text)) {
+      const { context, rows } = await readFanBooks(fan);
+      if (!context.ok) continue;
+      books.push(context);
+      isTold ||= normalizedFanEarningRows(rows, fan.accountId).some((row) => {
+        const paidAt = Date.parse(row.createdAt);
+        // Fansly may sum up an hour or a day.
+        const isSum = paidAt % (30 * 60_000) === 0 && row.amountCents >= amountCents;
+        const isEqual = row.amountCents === amountCents && Math.abs(paidAt - soldAt) <= SAME_SALE_MS;
+        return isEqual || (isSum && Math.abs(paidAt - soldAt) <= day);
+      });
+    }
+    return { ok: true, isTold, books };
+  };
+
+  /** Those whose name the text begins with. Who has never written is asked for by the handle. */
+  async function findNamed(
+    text: string,
+  ): Promise<Pick<FanIdentity, 'accountId' | 'groupId' | 'handle' | 'displayName' | 'avatarUrl'>[]> {
+    const said = comparable(text);
+    const isMeant = ({ handle, displayName, accountId }: FanIdentity) =>
+      accountId !== '' &&
+      [handle, displayName].map(comparable).some((name) => name !== '' && said.startsWith(`${name} `));
+    const find = () => [...identities.all()].filter(isMeant).slice(0, MOST_NAMESAKES);
+    await identities.readNewest();
+    const known = find();
+    if (known.length > 0) return known;
+    const handle = said.split(' ')[0]!;
+    const address = `${site.apiOrigin}/api/v1/account?usernames=${encodeURIComponent(handle)}&ngsw-bypass=true`;
+    const response = await gateway.dovraFanslyFetch(address, { credentials: 'omit' });
+    const answer = response.ok ? ((await response.json()) as { response?: unknown }) : {};
+    return recordsOf(answer.response)
+      .filter(({ username }) => comparable(firstText(username)) === handle)
+      .map(({ id, username, displayName }) => ({
+        accountId: firstText(id),
+        groupId: '',
+        handle: firstText(username),
+        displayName: firstText(displayName, username),
+        avatarUrl: '',
+      }));
+  }
+}
