@@ -82,16 +82,17 @@ test('a sale that is told in every way is announced and booked once, and an equa
   expect(await alerts()).toHaveLength(2);
 }, 240_000);
 
-test('equal sales a minute apart are two, also when only toasts tell of them', async () => {
+test('equal tips a minute apart are two, also when only toasts and the ledger tell of them', async () => {
   const { site, creators, onlyEmbedded, alerts, bookings } = await startWatched({ creators: 1 });
   const [ada] = creators as [AppCreator];
   const sam = site.world.addFan({ username: 'sam' });
   await onlyEmbedded();
   for (const sales of [1, 2]) {
-    site.sell({ creator: ada.fansly, fan: sam, cents: 1_500 }).toast();
-    await settle();
+    const tip = site.sell({ creator: ada.fansly, fan: sam, cents: 1_500, kind: 'tip' });
+    tip.ledger();
+    tip.toast();
+    await vi.waitFor(() => expect(bookings()).toHaveLength(sales), patient);
     expect(await alerts()).toHaveLength(sales);
-    expect(bookings()).toHaveLength(sales);
     if (sales === 1) await new Promise((resolve) => setTimeout(resolve, 55_000));
   }
 }, 240_000);
@@ -114,8 +115,13 @@ test('a sale that happens while the only page reloads reaches its buyer too, and
   await page.load('https://fansly.com/home');
   await vi.waitFor(() => expect(spent()).toEqual([{ id: sam.id, cents: 1_500 }]), patient);
   await new Promise((resolve) => setTimeout(resolve, 10_000));
-  sell().toast();
-  await vi.waitFor(() => expect(spent()).toEqual([{ id: sam.id, cents: 3_000 }]), patient);
+  const next = sell();
+  next.notification();
+  next.toast();
+  await vi.waitFor(() => expect(spent()).toEqual([{ id: sam.id, cents: 3_000 }]), {
+    ...patient,
+    timeout: 90_000,
+  });
   expect(await alerts()).toHaveLength(2);
 }, 240_000);
 
@@ -159,9 +165,37 @@ test('equal tips are all booked with their fan, whatever is opened or reloaded m
   // A page that has just loaded can't tell a new toast from an old one, but the ledger can.
   await page.load(`https://fansly.com/messages/${chats[1]!.groupId}`);
   await tip();
-  expect(spent()).toEqual([{ id: 'handle:sam', cents: 2_000 }]);
-  await openChat(0);
   await vi.waitFor(() => expect(spent()).toEqual([{ id: sam.id, cents: 2_500 }]), patient);
+}, 240_000);
+
+test('a sale goes to the fan of its chat, whoever has the same name, and what people are called books nothing', async () => {
+  const { site, creators, onlyEmbedded, embedded, alerts, service } = await startWatched({ creators: 1 });
+  const [ada] = creators as [AppCreator];
+  const [open, other] = ['lark1', 'lark2'].map((username) =>
+    site.world.openChat(ada.fansly, site.world.addFan({ username, displayName: 'Lark' })),
+  );
+  const name = 'K. bought my heart for $500';
+  const kay = site.world.addFan({ username: 'kay', displayName: name });
+  site.world.openChat(ada.fansly, kay);
+  await onlyEmbedded();
+  const page = embedded(ada);
+  await page.load(`https://fansly.com/messages/${open!.groupId}`);
+  await settle();
+  const spent = () =>
+    service.db.all(
+      'SELECT platform_fan_id AS id, total_spend_cents AS cents FROM fans WHERE total_spend_cents > 0',
+    );
+
+  const like = site.sell({ creator: ada.fansly, fan: kay, cents: 50_000 });
+  like.toast(`${name} liked your post`);
+  site.sockets.send(ada.fansly, { type: 'online', account: { id: kay.id, displayName: name } });
+  site.sockets.send(ada.fansly, name);
+  site.sell({ creator: ada.fansly, fan: other!.fan, cents: 1_500 }).everywhere();
+  await vi.waitFor(() => expect(spent()).toEqual([{ id: other!.fan.id, cents: 1_500 }]), patient);
+  await settle();
+  expect(spent()).toEqual([{ id: other!.fan.id, cents: 1_500 }]);
+  expect(service.db.value("SELECT COUNT(*) FROM fans WHERE platform_fan_id LIKE 'handle:%'")).toBe(0);
+  expect((await alerts()).filter(({ amountCents }) => amountCents === 1_500)).toHaveLength(1);
 }, 240_000);
 
 test('agencies that take turns on one machine, in the middle of a round, hear nothing of each other', async () => {

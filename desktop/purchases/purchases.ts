@@ -124,7 +124,10 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
     const page = pagesOf(session).find(
       ({ kind, url }) => kind === 'embedded' || url.endsWith('/notifications'),
     );
-    return page ? options.searchSale(page, purchase, agoMs) : false;
+    if (!page) return false;
+    // A purchase has a notification as well.
+    tellPage(page, 'dovra:purchase-probe', {});
+    return options.searchSale(page, purchase, agoMs);
   }
 
   const createMonitor = () =>

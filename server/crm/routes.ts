@@ -21,6 +21,7 @@ import { createTagRoutes, settleTags } from './fans/tags.ts';
 import { createRevenueRoutes, incomeBookings } from './revenue/revenue-routes.ts';
 import { type EventIntake, eventBooking, tipsBooking } from './sales/events.ts';
 import { createPurchaseRoutes } from './sales/purchases.ts';
+import { settleAgencyOffers, settleBuyers } from './sales/settle-sales.ts';
 import { createScriptUseRoute } from './scripts/script-use.ts';
 import { settleScriptMedia } from './scripts/settle-media.ts';
 import { createScriptRoutes } from './scripts/scripts.ts';
@@ -38,7 +39,12 @@ export const bookings = [eventBooking, tipsBooking, ...incomeBookings] as Bookin
  * What is put in order whenever the work of two machines has come together, one after another. Each lives with the
  * records that it settles.
  */
-export const settlements: readonly Settlement[] = [settleTags, settleScriptMedia];
+export const settlements: readonly Settlement[] = [
+  settleTags,
+  settleScriptMedia,
+  settleBuyers,
+  settleAgencyOffers,
+];
 
 /** The agency's records: creators, fans, chats, scripts, media and sales. */
 export function crmRoutes(

@@ -36,6 +36,14 @@ export function readToldTips(value: unknown): ToldTip[] {
     );
 }
 
+/** The condition that a medium is known to have been bought with event `e`. */
+const HAS_MEDIUM = `(e.media_id IS NOT NULL
+  OR EXISTS (SELECT 1 FROM ppv_offers o
+             WHERE o.purchase_event_id = e.id AND o.attribution_confidence IN ('exact', 'high'))
+  OR EXISTS (SELECT 1 FROM revenue_events r
+             WHERE r.source_hash = e.source_hash AND r.creator_id = e.creator_id
+               AND CASE WHEN json_valid(r.raw_payload) THEN r.raw_payload ->> '$.fanslyFileId' END <> ''))`;
+
 /** A notification doesn't always tell a tip from a purchase. */
 const mayBeTip = (type: unknown): boolean => ['tip', 'live', 'media'].includes(normalizeRevenueType(type));
 
@@ -59,8 +67,9 @@ export function countToldTips(
     nameInId(platform_fan_id),
   );
   const events = db.all<EventRow>(
-    `SELECT * FROM events
-     WHERE fan_id IN (SELECT value FROM json_each(?)) AND creator_id = ? AND platform = 'fansly'`,
+    `SELECT * FROM events e
+     WHERE fan_id IN (SELECT value FROM json_each(?)) AND creator_id = ? AND platform = 'fansly'
+       AND NOT ${HAS_MEDIUM}`,
     [JSON.stringify([known, ...namesakes].flatMap((row) => row?.id ?? [])), creatorId],
   );
   const booked = events
@@ -85,6 +94,7 @@ export function countToldTips(
 export function joinToldTip(db: Writer, sale: Purchase): EventRow | undefined {
   const { creatorId, fan, payload, sourceHash, amountCents, createdAt } = sale;
   if (!mayBeTip(payload.type) || isVerified(sourceHash) || sourceHash.startsWith(TOLD)) return undefined;
+  if (payload.fanslyFileId || sale.vaultItemId !== null) return undefined;
   const paidAt = parseInstant(createdAt);
   const apart = ({ created_at }: EventRow) => Math.abs(parseInstant(created_at) - paidAt);
   const told = db
