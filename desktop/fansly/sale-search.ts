@@ -2,7 +2,7 @@
  * Looks into Fansly's ledger for a sale that only a text has told of, and records what those have paid who may be meant.
  */
 import { z } from 'zod';
-import type { PageOperationResult, PurchaseAlert } from '../../shared/desktop-bridge.ts';
+import type { PurchaseAlert } from '../../shared/desktop-bridge.ts';
 import type { Page } from '../platform/platform.ts';
 import type { ImportFanBooks } from './fan-earnings.ts';
 import type { DoPageWork } from './page-work.ts';
@@ -20,6 +20,6 @@ export const createSearchSale =
   (doPageWork: DoPageWork, importFanBooks: ImportFanBooks): SearchSale =>
   async (page, { rawText: text, amountCents }, agoMs) => {
     const { data } = found.safeParse(await doPageWork(page, 'sale-search', { text, amountCents, agoMs }));
-    for (const books of data?.books ?? []) await importFanBooks(page, books as PageOperationResult);
+    for (const books of data?.books ?? []) await importFanBooks(page, books);
     return data?.isTold === true;
   };
