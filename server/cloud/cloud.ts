@@ -16,6 +16,7 @@ import { type LocalIdentity, createProvisioning } from './provisioning.ts';
 import { answerOnceKept, cloudSnapshotReadGate, holdPullsDuringChanges, resumeTies } from './read-gate.ts';
 import { createClaim } from './claims.ts';
 import { createCopiesRoutes } from './copies-routes.ts';
+import { createSessionOwner } from './session-owner.ts';
 import { createSessionChecks } from './session-checks.ts';
 import { createHydrateDesktopState } from './desktop-state-load.ts';
 import { createOtherWorkspaces } from './other-workspaces.ts';
@@ -25,6 +26,7 @@ import { createTeamAccess } from './team-access.ts';
 import { createWorkspaceLoads } from './workspace-loads.ts';
 import { createWorkspacePulls } from './workspace-pulls.ts';
 import { createWorkspaceSaves } from './workspace-saves.ts';
+import { createWorkspaceTurns } from './workspace-turns.ts';
 import { createWorkspaceTies } from './workspace-ties.ts';
 import { createWorkspaceZone } from './workspace-zone.ts';
 
@@ -85,8 +87,14 @@ export function createCloud(deps: {
   const otherWorkspaces = createOtherWorkspaces({ ...deps, ties, ownChanges });
   const keptWork = createKeptWork({ ...deps, ownChanges, teamAccess, folder: settings.unsavedWorkFolder });
   const copies = { ...deps, ties, hydrateDesktopState, ownChanges, otherWorkspaces, teamAccess, keptWork };
-  const pulls = createWorkspacePulls(copies);
-  const saves = createWorkspaceSaves({ ...copies, pulls });
+  const sessionOwner = createSessionOwner(deps);
+  const pulls = createWorkspacePulls({
+    ...copies,
+    sessionOwner,
+    onReached: (tie) => saves.tryAgain(tie),
+  });
+  const turns = createWorkspaceTurns({ clock, pulls });
+  const saves = createWorkspaceSaves({ ...copies, pulls, turns, sessionOwner });
   const loads = createWorkspaceLoads({ ...copies, saves });
   const provisioning = createProvisioning(deps);
   const sessionChecks = createSessionChecks({ ...deps, ties, saves, loads, provisioning });
@@ -124,7 +132,7 @@ export function createCloud(deps: {
     rememberCloudSessionValidation: sessionChecks.rememberCloudSessionValidation,
     load: loads.loadDesktopStateFromCloud,
     async save(agencyId) {
-      await saves.saveNow(agencyId);
+      await saves.saveNow(agencyId, { isLeaving: true });
       // What was changed in that time needs the session that is about to end as well.
       await saves.saveAll();
     },

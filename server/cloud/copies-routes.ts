@@ -16,6 +16,8 @@ import type { WorkspaceSaves } from './workspace-saves.ts';
 import type { WorkspaceTies } from './workspace-ties.ts';
 
 const staleMs = 15 * 60_000;
+/** Changes of which colleagues should have heard by now. */
+const lateMs = 2 * 60_000;
 
 /** The state of the workspace's copies outside this process, and the order to bring them up to date now. */
 export function createCopiesRoutes(deps: {
@@ -74,7 +76,7 @@ export function createCopiesRoutes(deps: {
       mode: string,
       status: 'connected' | 'degraded',
       code: string,
-      { lastSuccess, ...more }: { lastSuccess?: number; workspace?: string } = {},
+      { lastSuccess, ...more }: { lastSuccess?: number; workspace?: string; waitingSince?: string } = {},
     ) =>
       response.json({
         status,
@@ -83,12 +85,25 @@ export function createCopiesRoutes(deps: {
         mode,
         ...more,
       });
-    if (settings.cloudOnlyDesktop) {
-      const verifiedAt = deps.ties.get(deps.activeAgencyId(request) ?? 0)?.verifiedAt;
-      if (verifiedAt === undefined) state('cloud-only', 'degraded', 'cloud_session_unavailable');
-      else if (clock.millis() - verifiedAt < staleMs)
-        state('cloud-only', 'connected', 'cloud_state_verified', { lastSuccess: verifiedAt });
-      else state('cloud-only', 'degraded', 'cloud_state_stale', { lastSuccess: verifiedAt });
+    const tie = deps.ties.get(deps.activeAgencyId(request) ?? 0);
+    const mode = settings.cloudOnlyDesktop ? 'cloud-only' : 'local';
+    const millisOf = (steady: number) => clock.millis() - (clock.steady() - steady);
+    if (tie?.unsavedSince !== undefined && clock.steady() - tie.unsavedSince >= lateMs) {
+      state(mode, 'degraded', 'cloud_changes_waiting', {
+        lastSuccess: Number.isFinite(tie.savedAt) ? millisOf(tie.savedAt) : undefined,
+        waitingSince: new Date(millisOf(tie.unsavedSince)).toISOString(),
+      });
+    } else if (settings.cloudOnlyDesktop) {
+      if (!tie || !Number.isFinite(tie.verifiedAt)) state(mode, 'degraded', 'cloud_session_unavailable');
+      else {
+        const isFresh = clock.steady() - tie.verifiedAt < staleMs;
+        state(
+          mode,
+          isFresh ? 'connected' : 'degraded',
+          isFresh ? 'cloud_state_verified' : 'cloud_state_stale',
+          { lastSuccess: millisOf(tie.verifiedAt) },
+        );
+      }
     } else if (isApart(request)) {
       const workspace = deps.otherWorkspaces.findLoss(request.auth!.agency.id);
       if (workspace === undefined) state('local', 'degraded', 'cloud_sign_in_needed');

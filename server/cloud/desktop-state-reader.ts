@@ -18,16 +18,19 @@ export const noRows: ReceivedState = { rows: () => [] };
 export interface ReceivedEnvelope {
   /** 0 when the cloud holds no state. */
   revision: number;
-  /** Absent when the cloud holds none. */
+  /** Absent when the cloud holds none, or when it wasn't wanted. */
   state?: ReceivedState;
 }
 
 /**
  * Reads `{revision, state}` while it arrives. The state of a big agency is close to the longest text that JavaScript
  * can hold and as objects it would fill the heap, so the rows of its lists are cut out as they pass, and only what
- * stays between them is parsed as a whole.
+ * stays between them is parsed as a whole. The rest of a state that isn't wanted doesn't even have to arrive.
  */
-export async function readEnvelope(content: AsyncIterable<Uint8Array>): Promise<ReceivedEnvelope> {
+export async function readEnvelope(
+  content: AsyncIterable<Uint8Array>,
+  isWanted: (revision: number) => boolean = () => true,
+): Promise<ReceivedEnvelope> {
   const lists: Uint8Array[][] = [];
   const frame: Uint8Array[] = [];
   let pending: Uint8Array[] = [];
@@ -58,6 +61,11 @@ export async function readEnvelope(content: AsyncIterable<Uint8Array>): Promise<
       } else if (byte === quote) {
         inText = true;
       } else if (byte === openObject || byte === openArray) {
+        if (depth === 1) {
+          const opening = Buffer.concat([...frame, chunk.subarray(start, index)]).toString();
+          const revision = /"revision"\s*:\s*(\d+)/.exec(opening)?.[1];
+          if (revision !== undefined && !isWanted(Number(revision))) return { revision: Number(revision) };
+        }
         if (byte === openArray && depth === inState && !list) {
           // The list's number stands in for its rows.
           frame.push(chunk.subarray(start, index + 1), Buffer.from(String(lists.length)));

@@ -72,8 +72,8 @@ export function createMirror(deps: {
     if (!settings.cloudDatabaseUrl) return false;
     if (cloudSchemaReady) return true;
     if (schema) return schema;
-    if (clock.millis() - cloudSchemaLastAttemptAt < schemaRetryMs) return false;
-    cloudSchemaLastAttemptAt = clock.millis();
+    if (clock.steady() - cloudSchemaLastAttemptAt < schemaRetryMs) return false;
+    cloudSchemaLastAttemptAt = clock.steady();
     schema = applySchema().finally(() => (schema = undefined));
     return schema;
   }

@@ -76,7 +76,7 @@ export function createProvisioning(deps: {
   }
 
   function saveAgency(cloud: CloudIdentity['agency'], userId: number): AgencyRow {
-    const slug = toText(cloud.slug).trim() || `agency-${toText(cloud.id).trim()}`;
+    const slug = cloudSlugOf(cloud);
     const namespace = toText(cloud.sessionNamespace) || null;
     // A renamed agency may have another slug here than there. The namespace is random and never changes.
     db.run(
@@ -133,6 +133,10 @@ export function createProvisioning(deps: {
 
   return { provisionCloudIdentity, createCloudBackedSession };
 }
+
+/** By it an agency of the cloud's is found here. */
+export const cloudSlugOf = (cloud: CloudIdentity['agency']): string =>
+  toText(cloud.slug).trim() || `agency-${toText(cloud.id).trim()}`;
 
 /** Has the form of a stored password and matches none. Making a real one costs 50 ms, at every check of a session. */
 const unusableHash = (): string =>

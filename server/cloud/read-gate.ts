@@ -52,7 +52,7 @@ export function cloudSnapshotReadGate(deps: GateDeps): RequestHandler {
         .catch(warn('Cloud workspace revision verification failed'));
     }
     const tie = ties.get(agencyId);
-    const age = clock.millis() - (tie?.verifiedAt ?? -Infinity);
+    const age = clock.steady() - (tie?.verifiedAt ?? -Infinity);
     if (age < settings.stateVerifiedGraceMs) {
       if (age >= settings.stateRefreshIntervalMs) {
         pulls.refreshDesktopStateFromCloud(agencyId).catch(warn('Cloud workspace background refresh failed'));

@@ -10,6 +10,11 @@ beforeEach(async () => {
   service = await startCloudService();
   service.cloud.account({ email: 'ada@example.com' });
   ada = await service.signIn('ada@example.com');
+  // Each save asks whose the session is as well, and an owner's first request has one follow.
+  await ada.get('/api/scripts');
+  await service.shell.post('/api/cloud/sync', { agencyId: ada.agencyId });
+  service.clock.advance(2000);
+  service.cloud.calls.length = 0;
 });
 afterEach(() => service.stop());
 

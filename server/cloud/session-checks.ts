@@ -56,7 +56,7 @@ export function createSessionChecks(deps: {
 
     const key = hashToken(token);
     const check = checks.get(key);
-    if (check && clock.millis() - check.checkedAt < settings.sessionValidationTtlMs) {
+    if (check && clock.steady() - check.checkedAt < settings.sessionValidationTtlMs) {
       return { auth: localAuth, validated: true, cached: true };
     }
     const verdict = underWay.get(key) ?? askCloud(key, token).finally(() => underWay.delete(key));
@@ -66,7 +66,7 @@ export function createSessionChecks(deps: {
   };
 
   async function askCloud(key: string, token: string): Promise<Verdict> {
-    const askedAt = clock.millis();
+    const askedAt = clock.steady();
     const result = await deps.cloudAccount.restoreCloudSession(token);
     if (result.ok) {
       const { user, agency } = deps.provisioning.provisionCloudIdentity(result);
@@ -117,7 +117,7 @@ export function createSessionChecks(deps: {
   function rememberCloudSessionValidation(token: string): void {
     const auth = sessions.sessionAuthFromToken(token);
     if (!auth) return;
-    const now = clock.millis();
+    const now = clock.steady();
     checks.set(hashToken(token), {
       sessionId: auth.sessionId,
       agencyId: auth.agency.id,

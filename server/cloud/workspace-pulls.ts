@@ -2,15 +2,14 @@ import type { Clock } from '../base/clock.ts';
 import type { Settings } from '../base/settings.ts';
 import { type CloudAccountClient, CloudAccountError } from './account-client.ts';
 import type { HydrateDesktopState } from './desktop-state-load.ts';
-import { noRows } from './desktop-state-reader.ts';
+import { type ReceivedEnvelope, noRows } from './desktop-state-reader.ts';
 import { requestDesktopState } from './desktop-state-request.ts';
 import type { OtherWorkspaces } from './other-workspaces.ts';
 import type { KeptWork } from './kept-work.ts';
 import type { OwnChanges } from './own-changes.ts';
 import { isOwnSave } from './own-saves.ts';
+import type { SessionOwner } from './session-owner.ts';
 import { type RefreshOutcome, type Tie, type WorkspaceTies, hasChanges } from './workspace-ties.ts';
-
-const pullsAhead = 4;
 
 export type WorkspacePulls = ReturnType<typeof createWorkspacePulls>;
 
@@ -24,7 +23,10 @@ export function createWorkspacePulls(deps: {
   keptWork: Pick<KeptWork, 'renew'>;
   otherWorkspaces: OtherWorkspaces;
   settings: Pick<Settings, 'stateRefreshIntervalMs'>;
+  sessionOwner: SessionOwner;
   onRenewed: (agencyId: number) => void;
+  /** The cloud has answered. */
+  onReached: (tie: Tie) => void;
 }) {
   const { clock, cloudAccount, ties, ownChanges, settings } = deps;
 
@@ -37,22 +39,32 @@ export function createWorkspacePulls(deps: {
     if (!tie) return { ok: false, skipped: true };
     // The save that is coming finds out itself whether there is anything newer.
     if (!force && hasChanges(tie)) return { ok: true, unchanged: true, localChangesPending: true };
-    const isFresh = clock.millis() - tie.verifiedAt < settings.stateRefreshIntervalMs;
-    if (!force && (isFresh || clock.millis() < tie.nextPullAt)) {
+    const lastAt = Math.max(tie.verifiedAt, tie.pulledAt);
+    if (!force && clock.steady() - lastAt < settings.stateRefreshIntervalMs)
       return { ok: true, unchanged: true };
-    }
     if (!force && deps.otherWorkspaces.isInTheWay(agencyId)) return { ok: true, unchanged: true };
     return (tie.pulling ??= pull(tie).finally(() => (tie.pulling = undefined)));
   }
 
+  async function requestNewer(tie: Tie): Promise<ReceivedEnvelope> {
+    const envelope = await requestDesktopState(
+      cloudAccount,
+      tie.token,
+      (revision) => revision > tie.revision,
+    );
+    if (envelope.revision > tie.revision) await deps.sessionOwner.confirm(tie);
+    return envelope;
+  }
+
   async function pull(tie: Tie): Promise<RefreshOutcome> {
-    tie.nextPullAt = Math.max(tie.nextPullAt, clock.millis()) + settings.stateRefreshIntervalMs;
-    const envelope = await requestDesktopState(cloudAccount, tie.token).catch((error: unknown) => {
+    tie.pulledAt = clock.steady();
+    const envelope = await requestNewer(tie).catch((error: unknown) => {
       if (error instanceof CloudAccountError && error.status === 401) tie.failure = 'signed out';
       throw error;
     });
     const { revision, state } = envelope;
-    tie.verifiedAt = clock.millis();
+    tie.verifiedAt = clock.steady();
+    deps.onReached(tie);
     if (await isOwnSave(tie, envelope)) ties.standOn(tie, revision);
     let outcome: RefreshOutcome = { ok: true, unchanged: true, revision };
     if (revision <= tie.revision) return outcome;
@@ -62,6 +74,7 @@ export function createWorkspacePulls(deps: {
       deps.otherWorkspaces.refuseAny(tie.agencyId);
       ownChanges.renew(tie.agencyId, revision, incoming);
       ties.standOn(tie, revision);
+      tie.pullMs = clock.steady() - tie.pulledAt;
       deps.keptWork.renew(tie.agencyId);
       outcome = { ok: true, updated: true, revision };
     });
@@ -69,9 +82,11 @@ export function createWorkspacePulls(deps: {
     return outcome;
   }
 
-  /** How long a pull should wait that nobody has asked for. A few may come ahead of their time. */
-  const waitMs = (tie: Tie): number =>
-    tie.nextPullAt - clock.millis() - pullsAhead * settings.stateRefreshIntervalMs;
+  /** Whether somebody else has saved. The answer begins with the revision, and nobody waits for the rest of it. */
+  async function isOvertaken(tie: Tie): Promise<boolean> {
+    const { revision } = await requestDesktopState(cloudAccount, tie.token, () => false);
+    return revision > tie.revision;
+  }
 
-  return { refreshDesktopStateFromCloud, waitMs };
+  return { refreshDesktopStateFromCloud, isOvertaken };
 }

@@ -1,5 +1,6 @@
 import type { Clock, Timer } from '../base/clock.ts';
 import type { Writer } from '../store/database.ts';
+import type { Passenger } from './workspace-upload.ts';
 
 /** All that this process knows about one agency's copy in the cloud. An agency is bound while it has a tie. */
 export interface Tie {
@@ -8,7 +9,7 @@ export interface Tie {
   token: string;
   /** The revision of the copy that the local workspace stands on. */
   revision: number;
-  /** When the cloud last gave or took the workspace. */
+  /** When the cloud last gave or took the workspace; like all moments here by the clock that nobody can set. */
   verifiedAt: number;
 
   /** Something has changed since the last save began. */
@@ -21,10 +22,20 @@ export interface Tie {
   /** Why the last save failed. What it should have taken up may exist nowhere else. */
   failure?: 'outage' | 'signed out' | 'refused';
   saving?: Promise<SaveOutcome>;
+  /** The upload under way. */
+  upload?: Upload;
+  /** Since when there is something that the cloud doesn't have. */
+  unsavedSince?: number;
+  /** Who waits for the next save. */
+  readonly passengers: Set<Passenger>;
+  /** When the cloud last took a save from here, and how long the last one took. */
+  savedAt: number;
+  saveMs: number;
   pulling?: Promise<RefreshOutcome>;
-  /** Each pull takes up one interval, so that one ahead of its time puts off those that follow. */
-  nextPullAt: number;
-  /** Callers that can't wait until then with a save that needs a pull. */
+  /** When the last pull began, and how long the last one took that brought something. */
+  pulledAt: number;
+  pullMs: number;
+  /** Callers that can't wait for this machine's turn. */
   hurries: number;
   endWait?: () => void;
   /** Requests under way that may have changed something already. */
@@ -33,6 +44,13 @@ export interface Tie {
   holds: number;
   /** Fingerprints of the states whose save got no answer: any of them may have arrived. */
   readonly unanswered: Set<string>;
+}
+
+export interface Upload {
+  beganAt: number;
+  /** How much there is, and how much of it has left. Both are 0 while it is being written. */
+  bytes: number;
+  sent: number;
 }
 
 export interface SaveOutcome {
@@ -71,7 +89,7 @@ export function createWorkspaceTies({ db, clock }: { db: Writer; clock: Clock })
   /** The cloud and the local tables have just been found to hold the same revision. */
   function standOn(tie: Tie, revision: number): void {
     tie.revision = revision;
-    tie.verifiedAt = clock.millis();
+    tie.verifiedAt = clock.steady();
     tie.unanswered.clear();
     if (ties.get(tie.agencyId) !== tie) return;
     db.run(
@@ -86,10 +104,14 @@ export function createWorkspaceTies({ db, clock }: { db: Writer; clock: Clock })
       agencyId,
       token,
       revision,
-      verifiedAt: 0,
+      verifiedAt: -Infinity,
       dirty: false,
       failures: 0,
-      nextPullAt: 0,
+      passengers: new Set(),
+      savedAt: -Infinity,
+      saveMs: 0,
+      pulledAt: -Infinity,
+      pullMs: 0,
       hurries: 0,
       changing: new Set(),
       holds: 0,

@@ -302,3 +302,58 @@ test('an owner whom the cloud turns into a manager loses the channel with the ag
   await until(() => expect([hers!.connected, stays!.connected]).toEqual([false, true]));
   stays!.close();
 });
+
+test('unsaved work stays its agency’s when the cloud moves the session to another', async () => {
+  const ada = await service.signIn('ada@example.com');
+  const bo = await service.signIn('bo@example.com');
+  await bo.post('/api/scripts', script('Of the south'));
+  await settle('southern-cross', 'Of the south');
+  await ada.post('/api/scripts', script('Of the north'));
+  await settle('northern-lights', 'Of the north');
+  await ada.post('/api/scripts', script('Unsaved'));
+  service.cloud.move('ada@example.com', 'southern-cross');
+  service.clock.advance(2000);
+  await until(() => expect(service.warnings.join()).toContain('belongs to another agency now'));
+  // She reads the other one's now.
+  service.clock.advance(31_000);
+  await until(async () =>
+    expect((await ada.get('/api/scripts')).body).toMatchObject([{ title: 'Of the south' }]),
+  );
+  expect([titles('northern-lights'), titles('southern-cross')]).toEqual([['Of the north'], ['Of the south']]);
+});
+
+test('a clock that is set back keeps nobody from others’ changes', async () => {
+  const ada = await service.signIn('ada@example.com');
+  await ada.post('/api/scripts', script('Old'));
+  await settle('northern-lights', 'Old');
+  service.clock.turn(-5 * minute);
+  const { revision, state } = structuredClone(service.cloud.workspace('northern-lights'));
+  state.scripts[0].title = 'New';
+  Object.assign(service.cloud.workspace('northern-lights'), { revision: revision + 1, state });
+  await until(async () => {
+    service.clock.advance(31_000);
+    expect((await ada.get('/api/scripts')).body).toMatchObject([{ title: 'New' }]);
+  });
+});
+
+test('work that has waited for minutes is told, and goes up as soon as the cloud answers', async () => {
+  const ada = await service.signIn('ada@example.com');
+  await ada.post('/api/scripts', script('Saved'));
+  await settle('northern-lights', 'Saved');
+  service.cloud.always(save, { status: 503 });
+  await ada.post('/api/scripts', script('Waiting'));
+  const since = service.clock.now();
+  for (let waited = 0; waited < 3; waited++) await service.clock.pass(minute);
+  expect((await ada.get('/api/cloud-health')).body).toMatchObject({
+    status: 'degraded',
+    code: 'cloud_changes_waiting',
+    waitingSince: since,
+  });
+  service.cloud.always(save);
+  // Nobody waits for the next try, which may be minutes away: any read finds the cloud back.
+  service.clock.advance(31_000);
+  await until(async () =>
+    expect((await ada.get('/api/cloud-health')).body).toMatchObject({ status: 'connected' }),
+  );
+  expect(titles('northern-lights').sort()).toEqual(['Saved', 'Waiting']);
+});

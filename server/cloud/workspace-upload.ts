@@ -1,0 +1,188 @@
+import type { Clock } from '../base/clock.ts';
+import { CodedError } from '../base/errors.ts';
+import { toText } from '../base/values.ts';
+import type { Store } from '../store/database.ts';
+import { type CloudAccountClient, CloudAccountError, type CloudAnswer } from './account-client.ts';
+import { readEnvelope } from './desktop-state-reader.ts';
+import type { KeptWork } from './kept-work.ts';
+import { workspaceInTheWay } from './other-workspaces.ts';
+import type { OwnChanges } from './own-changes.ts';
+import { stateFingerprint } from './own-saves.ts';
+import type { SessionOwner } from './session-owner.ts';
+import type { WorkspacePulls } from './workspace-pulls.ts';
+import type { SaveOutcome, Tie, Upload, WorkspaceTies } from './workspace-ties.ts';
+import type { WorkspaceTurns } from './workspace-turns.ts';
+
+/** What the next save has to bring along, or it isn't done. */
+export interface Cargo {
+  /** Right before each upload. False when there is nothing to bring. */
+  load(): boolean;
+  /** It didn't get there. `load` is called again. */
+  unload(): void;
+}
+
+export interface Passenger {
+  cargo: Cargo;
+  isAboard: boolean;
+  resolve(outcome: SaveOutcome): void;
+  reject(error: unknown): void;
+}
+
+/** The cloud took another save first. */
+const overtaken = 409;
+
+/** Brings one workspace to the cloud, on top of whatever others save meanwhile. */
+export function createWorkspaceUpload(deps: {
+  db: Store;
+  clock: Clock;
+  cloudAccount: CloudAccountClient;
+  ties: WorkspaceTies;
+  pulls: WorkspacePulls;
+  turns: WorkspaceTurns;
+  ownChanges: OwnChanges;
+  keptWork: Pick<KeptWork, 'renew'>;
+  sessionOwner: SessionOwner;
+  desktopState: (agencyId: number) => Promise<Blob>;
+}) {
+  const { db, clock, ties, turns, ownChanges } = deps;
+
+  /** Whoever is waiting comes along, however many they are. */
+  function board(tie: Tie): Passenger[] {
+    for (const passenger of tie.passengers) {
+      passenger.isAboard ||= passenger.cargo.load();
+      if (passenger.isAboard) continue;
+      tie.passengers.delete(passenger);
+      passenger.resolve({ ok: false, skipped: true });
+    }
+    return [...tie.passengers];
+  }
+
+  /** Done when the cloud has all that was changed until the upload began. */
+  async function bring(tie: Tie): Promise<SaveOutcome> {
+    const rest = turns.rest(tie);
+    if (rest) await rest;
+    for (;;) {
+      const aboard = board(tie);
+      const leave = (tell: (passenger: Passenger) => void) => {
+        for (const passenger of aboard) {
+          tie.passengers.delete(passenger);
+          tell(passenger);
+        }
+      };
+      const { revision } = tie;
+      const upload: Upload = { beganAt: clock.steady(), bytes: 0, sent: 0 };
+      tie.upload = upload;
+      try {
+        const answer = await send(tie, upload);
+        if (answer?.status !== overtaken) {
+          const outcome = answer ? (answer.body as SaveOutcome) : { ok: false, skipped: true as const };
+          if (answer) arrived(tie, revision, upload, Number(answer.body.revision) || revision + 1);
+          leave((passenger) => passenger.resolve(outcome));
+          return outcome;
+        }
+        for (const passenger of aboard) {
+          passenger.cargo.unload();
+          passenger.isAboard = false;
+        }
+        await catchUp(tie, revision);
+      } catch (error) {
+        leave((passenger) => passenger.reject(error));
+        throw error;
+      }
+    }
+  }
+
+  function arrived(tie: Tie, revision: number, upload: Upload, newRevision: number): void {
+    turns.noteSave(tie, upload);
+    tie.unsavedSince = ownChanges.hasUnsent(tie.agencyId) ? upload.beganAt : undefined;
+    // Otherwise a pull has already brought what was saved on top of it.
+    if (tie.revision !== revision) return;
+    db.transaction(() => {
+      ownChanges.forgetSent(tie.agencyId);
+      ties.standOn(tie, newRevision);
+    });
+    deps.keptWork.renew(tie.agencyId);
+  }
+
+  /** Brings what others have saved beyond this revision. */
+  async function catchUp(tie: Tie, revision: number): Promise<void> {
+    // A pull that began before the other's save may bring nothing of it.
+    if (tie.revision === revision) await tie.pulling?.catch(() => undefined);
+    if (tie.revision === revision) {
+      await deps.pulls.refreshDesktopStateFromCloud(tie.agencyId, { force: true });
+    }
+    if (tie.revision === revision) {
+      throw new CodedError(
+        'Cloud workspace changed on another device. Reload before saving again.',
+        'CLOUD_STATE_CONFLICT',
+      );
+    }
+    await turns.giveWay(tie);
+  }
+
+  /** Uploads the workspace as it is now; nothing when nobody wants that any more. */
+  async function send(tie: Tie, upload: Upload): Promise<Pick<CloudAnswer, 'status' | 'body'> | undefined> {
+    const { revision, token } = tie;
+    tie.dirty = false;
+    ownChanges.finish();
+    const exported = deps.desktopState(tie.agencyId);
+    ownChanges.markSent(tie.agencyId);
+    let stopWatching = () => {};
+    try {
+      const [state] = await Promise.all([exported, deps.sessionOwner.confirm(tie)]);
+      if (ties.get(tie.agencyId) !== tie) return undefined;
+      if (tie.holds > 0) {
+        tie.dirty = true;
+        return undefined;
+      }
+      const body = new Blob([`{"revision":${revision},"state":`, state, '}']);
+      upload.bytes = body.size;
+      const inVain = new AbortController();
+      stopWatching = turns.watch(tie, upload, () => inVain.abort());
+      try {
+        return await put(token, body, inVain.signal, (bytes) => (upload.sent = bytes));
+      } catch (error) {
+        if (inVain.signal.aborted) return { status: overtaken, body: {} };
+        if (failureOf(error) === 'outage') {
+          const sent = await readEnvelope(new Blob(['{"state":', state, '}']).stream());
+          tie.unanswered.add(await stateFingerprint(sent.state!));
+        }
+        throw error;
+      }
+    } finally {
+      stopWatching();
+      tie.upload = undefined;
+    }
+  }
+
+  async function put(
+    token: string,
+    body: Blob,
+    signal: AbortSignal,
+    onSent: (bytes: number) => void,
+  ): Promise<CloudAnswer> {
+    const call = { token, body, signal, onSent, timeoutMs: 30_000 };
+    const answer = await deps.cloudAccount.request('PUT', '/desktop-state', call);
+    if (!answer.ok && answer.status !== overtaken) {
+      const error = toText(answer.body.error) || `Cloud workspace save failed (${answer.status})`;
+      throw new CloudAccountError(error, answer.status);
+    }
+    if (answer.text.trimStart().startsWith('<')) {
+      throw new Error('Something else answered in place of the cloud');
+    }
+    return answer;
+  }
+
+  return bring;
+}
+
+/** Why a save failed, and so whether another try may succeed. */
+export function failureOf(error: unknown): NonNullable<Tie['failure']> {
+  // Changes can be made again on top of the other device's.
+  if (error instanceof CodedError) return error.code === workspaceInTheWay ? 'refused' : 'outage';
+  // Without an answer, or with one that decides nothing.
+  if (!(error instanceof CloudAccountError) || error.status >= 500 || [408, 429].includes(error.status)) {
+    return 'outage';
+  }
+  return error.status === 401 ? 'signed out' : 'refused';
+}
