@@ -1,10 +1,20 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { patient } from '../../testing/patient.ts';
-import { type CloudService, cloudOnly, startCloudService } from '../testing/cloud-service.ts';
+import { type CloudService, cloudOnly, sessionCookie, startCloudService } from '../testing/cloud-service.ts';
 import { passQuietRound } from '../testing/quiet-round.ts';
+import { caller, startTestService } from '../testing/test-service.ts';
 
 let service: CloudService;
 afterEach(() => service.stop());
+
+const saleOf = (creatorId: number) => ({
+  creatorId,
+  fan: { platformFanId: '400000000', handle: 'sam', displayName: 'Sam' },
+  sourceHash: 'fansly-ppv:1:2',
+  amountCents: 1500,
+  createdAt: service.clock.now(),
+  media: 2,
+});
 
 test('a machine that tells the same again uploads nothing, and what it has read goes along with the next change', async () => {
   service = await startCloudService({ ...cloudOnly, DOVRA_AGENT_PILOT_HANDLE: 'nightowl' });
@@ -12,14 +22,8 @@ test('a machine that tells the same again uploads nothing, and what it has read 
   const ada = await service.signIn('ada@example.com');
   const { body: creator } = await ada.post('/api/creators', { handle: 'nightowl', displayName: 'Night Owl' });
   await ada.put('/api/agent/settings', { creatorId: creator.id, mode: 'auto' });
-  const sale = {
-    creatorId: creator.id,
-    fan: { platformFanId: '400000000', handle: 'sam', displayName: 'Sam' },
-    sourceHash: 'fansly-ppv:1:2',
-    amountCents: 1500,
-    createdAt: service.clock.now(),
-    media: 2,
-  };
+  const sale = saleOf(creator.id);
+
   const pass = async (rounds: number) => {
     for (let round = 0; round < rounds; round++) {
       await passQuietRound(service, ada, sale);
@@ -41,4 +45,55 @@ test('a machine that tells the same again uploads nothing, and what it has read 
   expect(state.creators[0].followers_count).toBe(
     service.db.value('SELECT followers_count FROM creator_metrics'),
   );
+});
+
+test('a change reaches an idle machine, and neither of them uploads anything for that', async () => {
+  service = await startCloudService({ ...cloudOnly, DOVRA_AGENT_PILOT_HANDLE: 'nightowl' });
+  const { cloud } = service;
+  cloud.account({ email: 'ada@example.com' });
+  cloud.account({ email: 'bo@example.com' });
+  const ada = await service.signIn('ada@example.com');
+  const { body: creator } = await ada.post('/api/creators', { handle: 'nightowl', displayName: 'Night Owl' });
+  await ada.put('/api/agent/settings', { creatorId: creator.id, mode: 'auto' });
+  await ada.post('/api/employees/invite', { email: 'eve@example.com', creatorIds: [creator.id] });
+  const sale = saleOf(creator.id);
+  await passQuietRound(service, ada, sale);
+
+  const env = { ...cloud.env, ...cloudOnly, DOVRA_AGENT_PILOT_HANDLE: 'nightowl' };
+  const other = await startTestService({ env, http: fetch });
+  onTestFinished(() => other.stop());
+  const login = await other.stranger.post('/api/auth/login', {
+    email: 'bo@example.com',
+    password: 'correct horse battery',
+  });
+  const token = sessionCookie(login.headers);
+  const bo = {
+    ...caller(other.baseUrl, { cookie: `crm_session=${token}` }),
+    token,
+    agencyId: login.body.agency.id,
+  };
+  const pass = async (rounds: number) => {
+    for (let round = 0; round < rounds; round++) {
+      for (const [machine, window] of [
+        [service, ada],
+        [other, bo],
+      ] as const) {
+        await passQuietRound(machine, window, sale);
+        // What operators read of the agent, each on their own machine.
+        machine.db.run('INSERT INTO ondi_runtime_events (agency_id, creator_id) VALUES (?, ?)', [
+          window.agencyId,
+          creator.id,
+        ]);
+        await window.get('/api/scripts');
+        await machine.clock.pass(61_000);
+      }
+    }
+  };
+  const uploads = () => cloud.callsTo('PUT /desktop-state').length;
+  await pass(4);
+  const before = uploads();
+  await ada.post('/api/scripts', { title: 'New', body: 'Hi', category: 'All' });
+  await pass(8);
+  expect((await bo.get('/api/scripts')).body).toMatchObject([{ title: 'New' }]);
+  expect(uploads()).toBe(before + 1);
 });

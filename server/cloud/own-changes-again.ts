@@ -3,7 +3,7 @@ import type { Log } from '../base/log.ts';
 import { recordOf, safeJson, safeJsonArray, toNullableInt, toText } from '../base/values.ts';
 import type { Booking } from '../store/booking.ts';
 import type { Store, Value, Writer } from '../store/database.ts';
-import { type FollowedTable, type Row, assignments } from './own-changes-tables.ts';
+import { type FollowedTable, type Row, assignments, isIncidental } from './own-changes-tables.ts';
 import { listsOfIds } from './workspace-tables.ts';
 import { drafts, findPlace, isSettledThere, isUnsent } from './own-drafts.ts';
 
@@ -137,8 +137,9 @@ export function createMakeAgain(deps: {
     if (isNumbered) {
       // Its id may be lower than those that tell what was added here.
       db.run(
-        'INSERT INTO own_changes (agency_id, table_name, row_id) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
-        [agencyId, name, there.id!],
+        `INSERT INTO own_changes (agency_id, table_name, row_id, is_incidental) VALUES (?, ?, ?, ?)
+         ON CONFLICT DO NOTHING`,
+        [agencyId, name, there.id!, isIncidental(name)],
       );
     }
     return there;

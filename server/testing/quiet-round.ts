@@ -1,4 +1,5 @@
-import type { CloudService, SignedIn } from './cloud-service.ts';
+import type { SignedIn } from './cloud-service.ts';
+import type { TestService } from './test-service.ts';
 
 /** A sale as the open chat's panel reports it, again each time that it reads the chat. */
 export interface ReportedSale {
@@ -46,7 +47,7 @@ let reading = 0;
 
 /** All that the shell and the window tell of a creator whose chat is open, while nothing happens on Fansly. */
 export async function passQuietRound(
-  { shell, clock }: CloudService,
+  { shell, clock }: Pick<TestService, 'shell' | 'clock'>,
   window: SignedIn,
   sale: ReportedSale,
 ): Promise<void> {
