@@ -5,7 +5,7 @@ import { desktopStateTables, linksOf } from './workspace-tables.ts';
 export type Row = Record<string, Value>;
 
 /** Written by bookings alone, which are done again in place of their rows. */
-export const bookedTables = ['events', 'media_sales', 'revenue_events', 'daily_stats', 'revenue_coverage'];
+const bookedTables = ['events', 'media_sales', 'revenue_events', 'daily_stats', 'revenue_coverage'];
 /** Of creators that both have, the record of who works with whom decides; those added here bring theirs along. */
 export const assignments = 'creator_employee_assignments';
 /** Have rules of their own for what holds when two machines differ. */

@@ -193,6 +193,30 @@ test.each<[name: string, here: string, there: string, question: string, answer: 
   expect(warnings).toEqual([]);
 });
 
+test.each<[isWorthAnUpload: boolean, change: string]>([
+  [false, "UPDATE fans SET last_seen_at = '2026-03-11', updated_at = '2026-03-11'"],
+  [false, 'UPDATE creators SET followers_count = 7'],
+  [false, "UPDATE notes SET body = 'Note'"],
+  [false, 'INSERT INTO ondi_runtime_events (agency_id, creator_id) VALUES (3, 1)'],
+  [
+    false,
+    "INSERT INTO revenue_coverage (creator_id, from_day, until) VALUES (1, '2026-03-01', '2026-03-02')",
+  ],
+  [true, "UPDATE fans SET handle = 'sam'"],
+  [true, "INSERT INTO notes (fan_id, body) VALUES (1, 'New')"],
+  [true, 'DELETE FROM fan_tags'],
+  [true, "INSERT INTO events (creator_id, type) VALUES (1, 'tip')"],
+  [
+    true,
+    "INSERT INTO workspace_calendar (agency_id, time_zone, named_at) VALUES (3, 'Asia/Manila', '2026-03-11')",
+  ],
+  [true, "INSERT INTO creator_access (creator_id, email, status) VALUES (1, 'eve@example.com', 'assigned')"],
+])('it is %s that this is worth an upload: %s', (isWorthAnUpload, change) => {
+  expect(here.own.has(agencyId)).toBe(false);
+  here.db.exec(change);
+  expect(here.own.has(agencyId)).toBe(isWorthAnUpload);
+});
+
 test('an id never comes to mean another row', async () => {
   await there.pull(here);
   const add = ({ db }: typeof here, body: string) =>

@@ -3,26 +3,12 @@ import type { Book, Booking } from '../store/booking.ts';
 import type { Store } from '../store/database.ts';
 import { columns } from '../store/schema.ts';
 import { type Change, eventIdOf } from './own-changes-again.ts';
-import {
-  type FollowedTable,
-  type Row,
-  agencyOf,
-  bookedTables,
-  countedColumns,
-  isIncidental,
-  rowAsJson,
-  weightyColumns,
-} from './own-changes-tables.ts';
+import { type FollowedTable, type Row, agencyOf, isIncidental, rowAsJson } from './own-changes-tables.ts';
+import { createOwnTriggers } from './own-triggers.ts';
 import { desktopStateTables } from './workspace-tables.ts';
-
-// Triggers note each row that is written, with what it was before. So the notes know what has really changed, whoever
-// wrote it, and an upload is worth its while only when they hold something.
 
 /** Ids of rows that are added after a load begin somewhere within this distance, or two devices would give out the same. */
 const idDistance = 2 ** 24;
-/** Their rows come together in another way, so it's enough to know that there is something new. */
-const markedTables = [...bookedTables, 'creator_access'];
-
 export type OwnNotes = ReturnType<typeof createOwnNotes>;
 
 /** Notes what is changed here, until the cloud has it. */
@@ -30,69 +16,12 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
   const numbered = desktopStateTables
     .map(([, name]) => name)
     .filter((name) => columns(db, name).includes('id'));
-  const events = ['INSERT', 'UPDATE', 'DELETE'] as const;
-  type Event = (typeof events)[number];
   // Counts what bookings have written.
   db.exec('CREATE TEMP TABLE own_written (times INTEGER); INSERT INTO own_written VALUES (0)');
   // Rows with changes worth an upload since `takeTouched` was last called, but for new ones with ids.
   db.exec('CREATE TEMP TABLE own_touched (name TEXT, id INTEGER, PRIMARY KEY (name, id)) WITHOUT ROWID');
   let takenIds = new Map<string, number>();
-
-  const differs = (names: readonly string[]) =>
-    names.length
-      ? `(${names.map((name) => `OLD.${name}`).join()}) IS NOT (${names.map((name) => `NEW.${name}`).join()})`
-      : 'false';
-
-  /** Whether the change is worth an upload. */
-  const isWeighty = (name: string, event: Event) =>
-    event === 'UPDATE' ? differs(weightyColumns(db, name)) : String(!isIncidental(name));
-
-  function trigger(name: string, event: Event, { before = 'NULL', counted = '' } = {}): string {
-    const row = event === 'INSERT' ? 'NEW' : 'OLD';
-    const agency = agencyOf(db, name, row);
-    const isUpdate = event === 'UPDATE';
-    const weighty = isWeighty(name, event);
-    return `
-      CREATE TEMP TRIGGER own_${name}_${event} AFTER ${event} ON main.${name}
-      WHEN ${isUpdate ? `${differs(columns(db, name))} AND` : ''} ${agency} IN (SELECT agency_id FROM main.cloud_revisions)
-      BEGIN
-        ${counted && `UPDATE own_written SET times = times + (${counted});`}
-        INSERT INTO own_touched SELECT '${name}', ${row}.rowid WHERE ${weighty} ON CONFLICT DO NOTHING;
-        INSERT INTO own_changes (agency_id, table_name, row_id, before, is_incidental)
-        VALUES (${agency}, '${name}', ${row}.rowid, ${before}, NOT (${weighty}))
-        ON CONFLICT DO UPDATE SET is_incidental = false WHERE is_incidental AND NOT excluded.is_incidental;
-      END;`;
-  }
-
-  function follow(): void {
-    const ofFollowed = tables.flatMap(({ name, key, names, isNumbered }) => [
-      // Ids only rise, so new rows are known by theirs. It saves a note for each message.
-      isNumbered ? '' : trigger(name, 'INSERT'),
-      trigger(name, 'UPDATE', {
-        before: rowAsJson('OLD', names),
-        counted: countedColumns(name).length ? differs(countedColumns(name)) : '',
-      }),
-      trigger(name, 'DELETE', { before: rowAsJson('OLD', key) }),
-    ]);
-    const ofMarked = markedTables.flatMap((name) =>
-      events.map((event) => trigger(name, event, { counted: isWeighty(name, event) })),
-    );
-    const forgotten = ['own_changes', 'own_first_ids', 'own_changes_left', 'own_bookings'].map(
-      (name) => `DELETE FROM ${name} WHERE agency_id = OLD.id;`,
-    );
-    db.exec(
-      [...ofFollowed, ...ofMarked].join('') +
-        // Of a deleted workspace nothing may stay.
-        `CREATE TEMP TRIGGER own_agencies_DELETE AFTER DELETE ON main.agencies BEGIN ${forgotten.join(' ')} END;`,
-    );
-  }
-
-  function stopFollowing(): void {
-    const names = [...tables.map(({ name }) => name), ...markedTables, 'agencies'];
-    db.exec(
-      names.flatMap((name) => events.map((event) => `DROP TRIGGER IF EXISTS own_${name}_${event};`)).join(''),
-    );
-  }
+  const triggers = createOwnTriggers(db, tables);
 
   const written = () => db.value<number>('SELECT times FROM own_written');
 
@@ -279,8 +208,7 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
 
   return {
     book,
-    follow,
-    stopFollowing,
+    ...triggers,
     readRows,
     readChanges,
     takeTouched,
