@@ -45,6 +45,14 @@ const foldersWithDoor = serverFolders.slice(serverFolders.indexOf('analytics'), 
 const outsideRenderer = ['server', 'desktop', 'page-bridge', 'testing'];
 const screenFolders = ['account', 'workspace', 'agent', 'analytics'];
 
+// Money is counted by the workspace's days, which are the same on every machine. These would take this computer's.
+const ownCalendar = 'Days are those of the workspace: see shared/calendar.ts';
+const machineDays = [
+  'CallExpression[callee.property.name=/^(get|set)(Date|Day|Month|FullYear|Hours|Minutes)$/]',
+  'CallExpression[callee.property.name=/^toLocale(Date|Time)String$/]',
+  "NewExpression[callee.name='Date'][arguments.length>1]",
+].map((selector) => ({ selector, message: ownCalendar }));
+
 export default tseslint.config(
   { ignores: ['build/', 'dist/', 'data/', 'coverage/'] },
   {
@@ -56,6 +64,7 @@ export default tseslint.config(
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_' }],
       '@typescript-eslint/restrict-template-expressions': 'off',
       '@typescript-eslint/require-await': 'off',
+      'no-restricted-syntax': ['error', ...machineDays],
     },
   },
   { files: ['renderer/**/*.{ts,tsx}'], ...hooks.configs.flat.recommended },
@@ -79,6 +88,7 @@ export default tseslint.config(
     files: ['**/*.test.{ts,tsx}', '**/testing/**', 'bench/**'],
     rules: {
       'no-restricted-imports': 'off',
+      'no-restricted-syntax': 'off',
       // Tests read JSON answers as they come.
       '@typescript-eslint/no-explicit-any': 'off',
       '@typescript-eslint/no-unsafe-argument': 'off',

@@ -50,6 +50,7 @@ export async function benchRounds(): Promise<Result[]> {
     let most = 0;
     platform.on('page-created', () => (most = Math.max(most, platform.pages().length)));
     const sync = createSyncEngine({
+      now: Date.now,
       site: fanslySite,
       service,
       creators: createCreatorDirectory(service),

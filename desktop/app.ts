@@ -2,6 +2,7 @@
  * The desktop app, from its start to its end. Everything it consists of is put together here; what each part does
  * stands in its own module.
  */
+import { calendarOf } from '../shared/calendar.ts';
 import type { Clock } from '../shared/clock.ts';
 import { createIsFanslyUrl, type FanslySite } from '../shared/fansly/site.ts';
 import { createBackgroundRuntime } from './agent/background-runtime.ts';
@@ -199,6 +200,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     onCreatorResult: (result, { id }) =>
       operations.sessionHealth.recordFanslyOperationResult(id, result, 'background_sync'),
     random: Math.random,
+    now: () => clock.millis(),
     clock,
     log: (message) => log('sync', message),
   });
@@ -240,7 +242,8 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     maySeeCreator,
     sync,
     readIncome: (answer, url) =>
-      parseNetworkRevenuePayload(answer, url, new Date(clock.millis()))?.totals.total ?? 0,
+      // An answer is only compared with the one before, and any one calendar will do for that.
+      parseNetworkRevenuePayload(answer, url, clock.millis(), calendarOf('UTC'))?.totals.total ?? 0,
     keepsWatch: worksInBackground,
     clock,
     log,

@@ -99,6 +99,12 @@ export function isTimeZone(name: unknown): name is string {
   }
 }
 
+/** The instants between which the days from one up to another lie, as times are stored. The last one is no part of it. */
+export const instantsOf = (calendar: Calendar, from: string, until: string) => ({
+  start: new Date(calendar.startOf(from)).toISOString(),
+  end: new Date(calendar.startOf(until)).toISOString(),
+});
+
 /** What this computer is set to. Only a workspace that begins here takes it. */
 export const machineTimeZone = (): string => new Intl.DateTimeFormat().resolvedOptions().timeZone;
 

@@ -41,10 +41,3 @@ export function every(clock: Clock, intervalMs: number, work: () => void): Timer
   wait();
   return { cancel: () => next.cancel() };
 }
-
-/** The calendar day (`YYYY-MM-DD`) of an instant on this machine's own calendar. */
-export function localDay(instant: Date | number): string {
-  const date = new Date(instant);
-  const digits = (part: number, length: number) => String(part).padStart(length, '0');
-  return [digits(date.getFullYear(), 4), digits(date.getMonth() + 1, 2), digits(date.getDate(), 2)].join('-');
-}

@@ -5,7 +5,7 @@
 import { expect, test } from 'vitest';
 import { fakeClock, settled } from '../../server/testing/fake-clock.ts';
 import { startTestService } from '../../server/testing/test-service.ts';
-import { localDay } from '../../shared/clock.ts';
+import { calendarOf } from '../../shared/calendar.ts';
 import { fanslySite } from '../../shared/fansly/site.ts';
 import type { ServiceClient } from '../service/client.ts';
 import { createCreatorDirectory } from '../service/creators.ts';
@@ -40,7 +40,7 @@ async function play(seed: number) {
   const random = () => (state = (state * 48_271) % 2_147_483_647) / 2_147_483_647;
   const within = (least: number, most: number) => Math.round(least + random() * (most - least));
   const clock = fakeClock();
-  const service = await startTestService({ clock });
+  const service = await startTestService({ clock, env: { TZ: 'Europe/Stockholm' } });
   const creatorId = service.creator(service.owner().agencyId);
   const list: Earning[] = [];
   const problems: string[] = [];
@@ -74,6 +74,7 @@ async function play(seed: number) {
       log: () => undefined,
     });
     const engine = createSyncEngine({
+      now: () => clock.millis(),
       site: fanslySite,
       service: client,
       creators,
@@ -167,7 +168,10 @@ async function play(seed: number) {
     const { engine } = shells[within(0, 1)]!;
     const months = new Map<string, { year: number; month: number; totalNet: number; totalGross: number }>();
     for (const { timestamp, totalNet, totalGross } of list) {
-      const [year, month] = localDay(timestamp).split('-').map(Number) as [number, number];
+      const [year, month] = calendarOf('Europe/Stockholm').dayOf(timestamp).split('-').map(Number) as [
+        number,
+        number,
+      ];
       const sum = months.get(`${year}-${month}`) ?? { year, month, totalNet: 0, totalGross: 0 };
       sum.totalNet += totalNet;
       sum.totalGross += Math.max(0, totalGross);
@@ -205,13 +209,11 @@ async function play(seed: number) {
   const columns = ['total_cents', ...new Set(Object.values(kindOf))];
   const days: Record<string, Record<string, number>> = {};
   for (const { timestamp, type, totalNet } of list) {
-    const day = (days[localDay(timestamp)] ??= Object.fromEntries(columns.map((column) => [column, 0])));
+    const day = (days[calendarOf('Europe/Stockholm').dayOf(timestamp)] ??= Object.fromEntries(
+      columns.map((column) => [column, 0]),
+    ));
     day.total_cents! += totalNet / 10;
     day[kindOf[type]]! += totalNet / 10;
-  }
-  for (const day of Object.values(days)) {
-    const isEmptied = day.total_cents! <= 0;
-    for (const column of columns) day[column] = isEmptied ? 0 : Math.max(0, day[column]!);
   }
   const spent = Object.fromEntries(
     fans.map((fan) => [

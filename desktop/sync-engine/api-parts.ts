@@ -2,13 +2,14 @@
  * Fansly tells a creator's income in two answers, one of months and one of single earnings. They are gathered here and
  * posted together, 2.5 seconds after the last one came.
  */
-import { type Clock, localDay, type Timer } from '../../shared/clock.ts';
+import { calendarOf, monthStartOf } from '../../shared/calendar.ts';
+import type { Clock, Timer } from '../../shared/clock.ts';
 import type { SyncCreatorEntry } from '../service/creators.ts';
 import type { CloudSaves } from './cloud-saves.ts';
 import type { RevenuePosts, SnapshotBatch } from './revenue-posts.ts';
-import { dollarsToCents, normalizeSnapshotTotals, type SyncSnapshot } from './snapshot.ts';
+import { dollarsToCents, dollarsToUnits, normalizeSnapshotTotals, type SyncSnapshot } from './snapshot.ts';
 import { addTotals } from './revenue-parser.ts';
-import { type DayRevenue, type Earnings, isTold, monthStartDay } from './wallet-answers.ts';
+import { type DayRevenue, type Earnings, isTold, lastDayOf } from './wallet-answers.ts';
 
 const API_PARTS_FLUSH_MS = 2_500;
 /** Several watch the same pages, and some tell of an answer later than others. */
@@ -35,11 +36,13 @@ interface PartsOptions {
   posts: Pick<RevenuePosts, 'postSnapshot' | 'postSnapshotBatch' | 'postLifetimeTotal'>;
   cloudSaves: Pick<CloudSaves, 'queueSupabaseSync'>;
   onSaved: (creatorId: number) => void;
+  /** The time on Fansly. */
+  now: () => number;
   clock: Clock;
   log: (message: string) => void;
 }
 
-export function createApiParts({ posts, cloudSaves, onSaved, clock, log }: PartsOptions): ApiParts {
+export function createApiParts({ posts, cloudSaves, onSaved, now, clock, log }: PartsOptions): ApiParts {
   const pending = new Map<number, ApiRevenueParts>();
   const timers = new Map<number, Timer>();
   const flushing = new Map<number, Promise<boolean>>();
@@ -90,16 +93,17 @@ export function createApiParts({ posts, cloudSaves, onSaved, clock, log }: Parts
 
   async function post(creator: SyncCreatorEntry, { pageUrl, months, earnings }: ApiRevenueParts) {
     const lifetimeOfMonths = dollarsToCents(addTotals(months ?? [])?.total ?? 0);
-    await posts.postLifetimeTotal(creator, lifetimeOfMonths);
-    const now = new Date(clock.millis());
-    const monthStart = monthStartDay(now);
+    const gross = (months ?? []).reduce((sum, month) => sum + (month.gross ?? 0), 0);
+    await posts.postLifetimeTotal(creator, lifetimeOfMonths, dollarsToCents(gross));
+    const today = calendarOf(creator.time_zone).dayOf(now());
+    const monthStart = monthStartOf(today);
     const month = months?.find(({ day }) => day === monthStart);
     // An empty list would clear everything, so it must agree with the months.
     if (earnings && (earnings.days.length > 0 || months?.every(({ totals }) => !totals.total))) {
       await posts.postSnapshotBatch(creator, {
         pageUrl,
-        lifetimeTotalCents: Math.max(lifetimeOfMonths, dollarsToCents(addTotals(earnings.days)?.total ?? 0)),
-        ...toBatch(earnings, now),
+        lifetimeTotalCents: months ? lifetimeOfMonths : lifetimeOf(earnings),
+        ...toBatch(earnings, today),
       });
     } else if (month) {
       await posts.postSnapshot(creator, toMonthSnapshot(month, pageUrl), 'fansly-api-monthly');
@@ -128,13 +132,18 @@ export function createApiParts({ posts, cloudSaves, onSaved, clock, log }: Parts
   };
 }
 
-export function toBatch({ days, told }: Earnings, now: Date): Pick<SnapshotBatch, 'rows' | 'told'> {
-  const monthStart = monthStartDay(now);
-  const isWholeMonth = isTold(told, monthStart) && isTold(told, localDay(now));
+/** A part of the list says nothing of the whole. */
+const lifetimeOf = ({ days, told }: Earnings): number =>
+  told.fromDay === '1970-01-01' ? dollarsToCents(addTotals(days)?.total ?? 0) : 0;
+
+export function toBatch({ days, told }: Earnings, today: string): Pick<SnapshotBatch, 'rows' | 'told'> {
+  const monthStart = monthStartOf(today);
+  const isWholeMonth = isTold(told, monthStart) && isTold(told, today);
   const firstOfMonth = isWholeMonth ? days.find(({ day }) => day >= monthStart) : undefined;
   const rows = days.map((row) => ({
     day: row.day,
     totals: normalizeSnapshotTotals(row.totals),
+    units: dollarsToUnits(row.totals.total),
     replaceMonth: row === firstOfMonth,
   }));
   return { rows, told };
@@ -156,9 +165,6 @@ function merge(older: ApiRevenueParts | undefined, newer: ApiRevenueParts | unde
   const { earnings } = { ...older };
   const told = newer?.earnings?.told;
   const isWider =
-    earnings &&
-    told &&
-    earnings.told.fromDay < told.fromDay &&
-    isTold(earnings.told, localDay(Date.parse(told.until) - 1));
+    earnings && told && earnings.told.fromDay < told.fromDay && isTold(earnings.told, lastDayOf(told));
   return { pageUrl: '', ...older, ...newer, ...(isWider && { earnings }) };
 }

@@ -2,6 +2,7 @@
  * Syncs one creator: Fansly's earnings page is opened in a hidden view of the creator's own session, and what Fansly
  * answers there goes to the service. Where it answers nothing of use, the page's text is read.
  */
+import { calendarOf } from '../../shared/calendar.ts';
 import type { Clock } from '../../shared/clock.ts';
 import type { CreatorSyncResult } from '../../shared/desktop-bridge.ts';
 import { interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
@@ -68,6 +69,8 @@ export interface CreatorSyncOptions {
   /** Puts the creator's session on disk. */
   checkpointCreatorSession: (partition: string, reason: CheckpointReason) => Promise<boolean>;
   pause: Pause;
+  /** The time on Fansly. */
+  now: () => number;
   clock: Clock;
   log: (message: string) => void;
 }
@@ -165,14 +168,15 @@ export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
   }
 
   async function readPageText(creator: SyncCreatorEntry, page: Page, readings: number): Promise<Outcome> {
-    let reading = await earningsPage.extractSnapshot(page);
+    const today = () => calendarOf(creator.time_zone).dayOf(options.now());
+    let reading = await earningsPage.extractSnapshot(page, today());
     for (let count = 1; count < readings && typeof reading === 'string'; count++) {
       await pause(900, 1_800);
-      reading = await earningsPage.extractSnapshot(page);
+      reading = await earningsPage.extractSnapshot(page, today());
     }
     if (reading === 'requires_login' && (await recover(creator, page))) {
       await pause(1_200, 2_200);
-      reading = await earningsPage.extractSnapshot(page);
+      reading = await earningsPage.extractSnapshot(page, today());
     }
     if (reading === 'requires_login') {
       log(`Sync skipped creator ${creator.id}: fansly session not logged in`);
@@ -183,7 +187,7 @@ export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
       log(`Sync checked creator ${creator.id}: no explicit earnings total available (${reading})`);
       return { ok: true, reason: 'session_checked_no_revenue_summary' };
     }
-    const snapshot = toSyncSnapshot({ ...reading }, new Date(clock.millis()));
+    const snapshot = toSyncSnapshot({ ...reading }, today());
     queue.queueSnapshot(creator, snapshot, 'desktop-sync-engine');
     await posts.postSyncComplete(creator);
     log(`Sync ok creator ${creator.id}: earnings page summary captured`);

@@ -4,7 +4,7 @@
  * before are not read again, and older ones a few pages at a time: a long history takes many rounds, and no other
  * creator waits for it.
  */
-import { type Clock, localDay } from '../../shared/clock.ts';
+import { calendarOf, monthStartOf } from '../../shared/calendar.ts';
 import { interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
 import { type FanslyRecord, recordOf, recordsOf } from '../../shared/fansly/records.ts';
 import type { Page } from '../platform/platform.ts';
@@ -14,7 +14,7 @@ import { toBatch } from './api-parts.ts';
 import type { ReadPage } from './page-text.ts';
 import type { Pause } from './pauses.ts';
 import type { RevenuePosts } from './revenue-posts.ts';
-import { earningsIn, hasNextPage, monthStartDay, toldPeriod } from './wallet-answers.ts';
+import { earningsIn, hasNextPage, toldPeriod } from './wallet-answers.ts';
 
 const PAGE_SIZE = 1_000;
 /** Of one sync. A day that has more is read to its end all the same, for only whole days count. */
@@ -43,21 +43,25 @@ interface EarlierOptions {
   apiHeaders: (partition: string) => ApiHeaders | undefined;
   posts: Pick<RevenuePosts, 'postSnapshotBatch'>;
   pause: Pause;
-  clock: Clock;
+  /** The time on Fansly. */
+  now: () => number;
   log: (message: string) => void;
 }
 
 export function createReadEarlierEarnings(options: EarlierOptions): ReadEarlierEarnings {
-  const { readPage, apiHeaders, posts, pause, clock, log } = options;
+  const { readPage, apiHeaders, posts, pause, log } = options;
 
   return async (creator, page, list, isAwaited) => {
     if (!hasNextPage(list.answer, list.url)) return;
-    const now = new Date(clock.millis());
+    const now = options.now();
+    const calendar = calendarOf(creator.time_zone);
+    const today = calendar.dayOf(now);
+    const dayOf = (time: unknown) => calendar.dayOf(new Date(time as string | number));
     const partition = interactivePartitionForCreator(creator);
     const known = creator.told_periods ?? [];
-    const beginning = toldPeriod(list.url, now)?.fromDay ?? TODAY_TOO;
-    const monthStart = monthStartDay(now);
-    const first = earningsIn(list.answer, list.url, now, true);
+    const beginning = toldPeriod(list.url, now, calendar)?.fromDay ?? TODAY_TOO;
+    const monthStart = monthStartOf(today);
+    const first = earningsIn(list.answer, list.url, { now, calendar, hasMore: true });
     // Where one day fills the page, that is told together with what follows.
     let day = passKnown(first?.days.length ? first.told.fromDay : TODAY_TOO);
     try {
@@ -81,7 +85,7 @@ export function createReadEarlierEarnings(options: EarlierOptions): ReadEarlierE
       const address = new URL(list.url);
       address.searchParams.set('limit', String(PAGE_SIZE));
       const isAfterList = day === TODAY_TOO;
-      if (!isAfterList) address.searchParams.set('before', String(new Date(`${day}T00:00`).getTime()));
+      if (!isAfterList) address.searchParams.set('before', String(calendar.startOf(day)));
       const rows: FanslyRecord[] = isAfterList ? rowsAfter([], list.answer) : [];
       let hasMore = true;
       const isEnough = (count: number) => {
@@ -101,9 +105,11 @@ export function createReadEarlierEarnings(options: EarlierOptions): ReadEarlierE
         }
       } finally {
         // What came before a failure counts. An empty list would clear everything.
-        const earnings = rows.length ? earningsIn({ response: rows }, address.href, now, hasMore) : null;
+        const earnings = rows.length
+          ? earningsIn({ response: rows }, address.href, { now, calendar, hasMore })
+          : null;
         if (earnings) {
-          const batch = { pageUrl: list.url, lifetimeTotalCents: 0, ...toBatch(earnings, now) };
+          const batch = { pageUrl: list.url, lifetimeTotalCents: 0, ...toBatch(earnings, today) };
           await posts.postSnapshotBatch(creator, batch);
           reached = earnings.told.fromDay;
         }
@@ -112,8 +118,6 @@ export function createReadEarlierEarnings(options: EarlierOptions): ReadEarlierE
     }
   };
 }
-
-const dayOf = (time: unknown): string => localDay(new Date(time as string | number));
 
 /** The next page's rows. A refusal, or the same page again, would pass for the end of the list or double the income. */
 function rowsAfter(rows: readonly FanslyRecord[], answer: unknown): FanslyRecord[] {

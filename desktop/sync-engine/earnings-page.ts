@@ -1,6 +1,5 @@
 /** Fansly's earnings page in a hidden view: getting there, and what its text says. */
 import { profileHandleIn } from '../../shared/fansly/profile-text.ts';
-import type { Clock } from '../../shared/clock.ts';
 import type { FanslySite } from '../../shared/fansly/site.ts';
 import { type Page, PlatformError } from '../platform/platform.ts';
 import type { ReadPage } from './page-text.ts';
@@ -13,18 +12,21 @@ export interface EarningsPage {
   /** Loads Fansly's home page, which renews a stale sign-in, and then the earnings page again. */
   recoverSession(page: Page): Promise<boolean>;
   isLoginSurface(page: Page): Promise<boolean>;
-  extractSnapshot(page: Page): Promise<EarningsPageSnapshot | 'requires_login' | 'parse_failed'>;
+  /** What the page shows of the month that it is on the day. */
+  extractSnapshot(
+    page: Page,
+    today: string,
+  ): Promise<EarningsPageSnapshot | 'requires_login' | 'parse_failed'>;
 }
 
 interface EarningsPageOptions {
   site: FanslySite;
   readPage: ReadPage;
   pause: Pause;
-  clock: Clock;
   log: (message: string) => void;
 }
 
-export function createEarningsPage({ site, readPage, pause, clock, log }: EarningsPageOptions): EarningsPage {
+export function createEarningsPage({ site, readPage, pause, log }: EarningsPageOptions): EarningsPage {
   const address = `${site.webOrigin}/creator/earnings/statistics`;
 
   async function loadEarningsPage(
@@ -73,11 +75,11 @@ export function createEarningsPage({ site, readPage, pause, clock, log }: Earnin
     return /sign\s*up\s+(login|sign\s?in)\s+with|create\s+account/i.test(text);
   }
 
-  async function extractSnapshot(page: Page) {
+  async function extractSnapshot(page: Page, today: string) {
     const text = await readPage(page);
     const snapshot = parseDomRevenueSnapshot(
       { text, pageUrl: page.url, profileHandle: profileHandleIn(text) },
-      new Date(clock.millis()),
+      today,
     );
     if (snapshot) return snapshot;
     return /log ?in|sign ?in|create ?account/i.test(text) ? 'requires_login' : 'parse_failed';

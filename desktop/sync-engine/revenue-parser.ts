@@ -1,14 +1,11 @@
 /** Turns what the shell sees of a creator's earnings into snapshots of revenue. Bad data give null. */
+import { type Calendar, monthStartOf } from '../../shared/calendar.ts';
 import { currentMonthLines, earningsInLines } from '../../shared/fansly/earnings-text.ts';
+import { startOfOtherMonth } from '../../shared/fansly/months.ts';
 import { profileHandleIn } from '../../shared/fansly/profile-text.ts';
 import { type RevenueTotals, normalizeTotals, toRevenueAmount } from '../../shared/fansly/revenue-totals.ts';
 import { deepFindEarnings } from './revenue-search.ts';
-import {
-  type DayRevenue,
-  monthStartDay,
-  parseFanslyEarningsDailyRows,
-  parseFanslyMonthlyStats,
-} from './wallet-answers.ts';
+import { type DayRevenue, parseFanslyEarningsDailyRows, parseFanslyMonthlyStats } from './wallet-answers.ts';
 
 interface RevenueReading {
   /** The current month's first day. */
@@ -41,18 +38,20 @@ export const isEarningsPageUrl = (url: string): boolean => /\/creator\/earnings/
 export function parseNetworkRevenuePayload(
   answer: unknown,
   url: string,
-  now: Date,
+  now: number,
+  calendar: Calendar,
 ): NetworkRevenueSnapshot | null {
   const kind = revenueAnswerOf(url);
-  const dailyRows = kind === 'earnings' ? parseFanslyEarningsDailyRows(answer) : [];
+  const today = calendar.dayOf(now);
+  const dailyRows = kind === 'earnings' ? parseFanslyEarningsDailyRows(answer, calendar) : [];
   const totals = {
-    months: () => parseFanslyMonthlyStats(answer, now),
+    months: () => parseFanslyMonthlyStats(answer, today),
     earnings: () => addTotals(dailyRows),
-    other: () => deepFindEarnings(answer, now),
+    other: () => deepFindEarnings(answer, today),
   }[kind]();
   if (!totals?.total) return null;
   return {
-    day: monthStartDay(now),
+    day: monthStartOf(today),
     currency: 'USD',
     pageUrl: url,
     mode: 'absolute',
@@ -84,16 +83,16 @@ export function addTotals(rows: readonly DayRevenue[]): RevenueTotals | null {
 /** What the earnings page shows of the current month. */
 export function parseDomRevenueSnapshot(
   page: { text?: string; pageUrl?: string; profileHandle?: string; buckets?: Record<string, unknown> | null },
-  now: Date,
+  today: string,
 ): EarningsPageSnapshot | null {
   const { text = '', pageUrl = '', buckets } = page;
   if (!isEarningsPageUrl(pageUrl)) return null;
   const totals = buckets
     ? normalizeTotals(buckets, { requireExplicitTotal: true })
-    : parseEarningsPage(text, now);
+    : parseEarningsPage(text, today);
   if (!totals) return null;
   return {
-    day: monthStartDay(now),
+    day: monthStartOf(today),
     currency: 'USD',
     pageUrl,
     profileHandle: page.profileHandle ?? profileHandleIn(text),
@@ -108,11 +107,12 @@ export function parseDomRevenueSnapshot(
  * The page may show its report, or a part of it, as one run of text without lines to go by. Beside the current month's
  * lines the rest of the page is only searched when they name no total. One that refunds have emptied is named too.
  */
-function parseEarningsPage(text: string, now: Date): RevenueTotals | null {
-  const lines = currentMonthLines(text, now);
+function parseEarningsPage(text: string, today: string): RevenueTotals | null {
+  const lines = currentMonthLines(text, today);
   const totals = addFromRun(earningsInLines(lines), lines.join(' '));
   const isNamed = totals.total > 0 || lines.some((line) => /^(total|net|gross)\b/i.test(line));
-  const all = isNamed ? totals : addFromRun(totals, text);
+  const run = text.replace(/\s+/g, ' ');
+  const all = isNamed ? totals : addFromRun(totals, run.slice(0, startOfOtherMonth(run, today)));
   return normalizeTotals({ ...all }, { requireExplicitTotal: true });
 }
 

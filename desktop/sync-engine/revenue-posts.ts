@@ -9,7 +9,8 @@ export interface SnapshotBatch {
   pageUrl: string;
   /** 0 when it is unknown. */
   lifetimeTotalCents: number;
-  rows: { day: string; totals: PostedTotals; replaceMonth: boolean }[];
+  /** `units` is the total in Fansly's thousandths of a dollar: days rounded alone don't add up to their month. */
+  rows: { day: string; totals: PostedTotals; units: number; replaceMonth: boolean }[];
   /** The period of which the rows tell everything. */
   told: ToldPeriod;
 }
@@ -17,7 +18,8 @@ export interface SnapshotBatch {
 export interface RevenuePosts {
   postSnapshot(creator: SyncCreatorEntry, snapshot: SyncSnapshot, source: string): Promise<void>;
   postSnapshotBatch(creator: SyncCreatorEntry, batch: SnapshotBatch): Promise<void>;
-  postLifetimeTotal(creator: SyncCreatorEntry, cents: number): Promise<void>;
+  /** What is left after Fansly's fee, and the whole of it. */
+  postLifetimeTotal(creator: SyncCreatorEntry, net: number, gross: number): Promise<void>;
   postSyncComplete(creator: SyncCreatorEntry): Promise<void>;
 }
 
@@ -61,9 +63,9 @@ export function createRevenuePosts(service: Pick<ServiceClient, 'post'>): Revenu
       };
       return post('/api/revenue/snapshot/batch', creator, body, 'Snapshot batch');
     },
-    async postLifetimeTotal(creator, lifetimeTotalCents) {
+    async postLifetimeTotal(creator, lifetimeTotalCents, lifetimeGrossCents) {
       if (lifetimeTotalCents <= 0) return;
-      const body = { lifetimeTotalCents, source: 'fansly-api-monthly' };
+      const body = { lifetimeTotalCents, lifetimeGrossCents, source: 'fansly-api-monthly' };
       await post('/api/revenue/lifetime', creator, body, 'Lifetime');
     },
     postSyncComplete: (creator) => post('/api/revenue/sync-complete', creator, {}, 'Sync completion'),

@@ -1,5 +1,5 @@
 /** Finds a creator's revenue in an answer of unknown form: the part that looks most like the current month's. */
-import { lineMatchesCurrentMonth } from '../../shared/fansly/months.ts';
+import { lineMatchesMonth } from '../../shared/fansly/months.ts';
 import { type FanslyRecord, recordOf } from '../../shared/fansly/records.ts';
 import { normalizeTotals, type RevenueTotals, toRevenueAmount } from '../../shared/fansly/revenue-totals.ts';
 
@@ -17,7 +17,7 @@ const names = {
 };
 const valueNames = ['cents', 'amount_cents', 'amountCents', 'value', 'amount'];
 
-export function deepFindEarnings(answer: unknown, now: Date): RevenueTotals | null {
+export function deepFindEarnings(answer: unknown, today: string): RevenueTotals | null {
   if (typeof answer !== 'object' || answer === null) return null;
   const { totals, earnings, statistics, summary, response, data, result } = recordOf(answer);
   let best: { totals: RevenueTotals; score: number } | null = null;
@@ -25,7 +25,7 @@ export function deepFindEarnings(answer: unknown, now: Date): RevenueTotals | nu
   function consider(node: unknown) {
     const found = parseEarningsNode(recordOf(node));
     if (!found) return;
-    const score = scoreEarningsCandidate(node, now) + (found.hasExplicitTotal ? 3 : 0);
+    const score = scoreEarningsCandidate(node, today) + (found.hasExplicitTotal ? 3 : 0);
     if (!best || score > best.score) best = { totals: found, score };
   }
   function walk(node: unknown) {
@@ -56,10 +56,10 @@ function readBucketValue(node: FanslyRecord, keys: readonly string[]): number {
   return Number.isInteger(number) && Math.abs(number) >= 100 ? number / 100 : toRevenueAmount(value);
 }
 
-function scoreEarningsCandidate(node: unknown, now: Date): number {
+function scoreEarningsCandidate(node: unknown, today: string): number {
   const text = JSON.stringify(node).toLowerCase();
   return (
-    (lineMatchesCurrentMonth(text, now) ? 4 : 0) +
+    (lineMatchesMonth(text, today) ? 4 : 0) +
     (/month|current|period|statement/.test(text) ? 2 : 0) +
     (/total|subscription|media|tips/.test(text) ? 1 : 0)
   );

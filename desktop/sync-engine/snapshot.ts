@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import { type FanslyRecord, firstText, recordOf } from '../../shared/fansly/records.ts';
-import { noRevenue, type RevenueTotals, toRevenueAmount } from '../../shared/fansly/revenue-totals.ts';
+import { type RevenueTotals, toRevenueAmount } from '../../shared/fansly/revenue-totals.ts';
 
-/** The totals as they go to the service: never below 0, and whole cents. */
+/** The totals as they go to the service: whole cents. Refunds may take more from a day than it had. */
 export type PostedTotals = Omit<RevenueTotals, 'hasExplicitTotal'>;
 
 /** One reading of a creator's revenue, on its way to the service. */
@@ -25,23 +25,28 @@ export const sanitizeCurrency = (value: unknown): string =>
   firstText(value).toUpperCase().slice(0, 8) || 'USD';
 
 /** Half a cent is rounded up, which plain arithmetic with dollars sometimes misses. */
-export const dollarsToCents = (dollars: number): number => Math.round(Math.round(dollars * 1000) / 10);
+export const dollarsToCents = (dollars: number): number => Math.round(dollarsToUnits(dollars) / 10) || 0;
+
+/** Fansly's own thousandths of a dollar. */
+export const dollarsToUnits = (dollars: number): number => Math.round(dollars * 1000) || 0;
 
 export function normalizeSnapshotTotals(value: unknown): PostedTotals {
   const read = recordOf(value);
-  // Refunds may leave nothing. The service would take a total of 0 for a missing one and add up what was sold.
-  const isNothing = read.hasExplicitTotal === true && toRevenueAmount(read.total) <= 0;
-  const totals: FanslyRecord = isNothing ? { ...noRevenue } : read;
-  const amount = (dollars: unknown) => dollarsToCents(Math.max(0, toRevenueAmount(dollars))) / 100;
-  return {
-    total: amount(totals.total),
-    subscription: amount(totals.subscription),
-    media: amount(totals.media),
-    tips: amount(totals.tips ?? totals.tip),
-    live: amount(totals.live),
-    lockedText: amount(totals.lockedText ?? totals.locked_text),
-    adjusted: amount(totals.adjusted),
+  const amount = (dollars: unknown) => dollarsToCents(toRevenueAmount(dollars)) / 100;
+  const kinds = {
+    subscription: amount(read.subscription),
+    media: amount(read.media),
+    tips: amount(read.tips ?? read.tip),
+    live: amount(read.live),
+    lockedText: amount(read.lockedText ?? read.locked_text),
+    adjusted: amount(read.adjusted),
   };
+  const total = amount(read.total);
+  // The service would take a total of 0 for a missing one and add up the kinds, where refunds may have left nothing.
+  const isNothing = read.hasExplicitTotal === true && total === 0;
+  const sum = Object.values(kinds).reduce((all, dollars) => all + dollarsToCents(dollars), 0);
+  if (!isNothing || sum === 0) return { total, ...kinds };
+  return { total, subscription: 0, media: 0, tips: 0, live: 0, lockedText: 0, adjusted: 0 };
 }
 
 export const locationHrefFromSnapshot = ({ pageUrl, sourceUrl, url }: FanslyRecord): string =>

@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { localDay } from '../../shared/clock.ts';
+import { calendarOf, machineTimeZone } from '../../shared/calendar.ts';
+
+const localDay = (time: number) => calendarOf(machineTimeZone()).dayOf(time);
 import type { SyncRound } from '../../shared/desktop-bridge.ts';
 import type { Page } from '../platform/platform.ts';
 import { type AppOnFansly, startAppOnFansly } from '../../testing/fansly-site/app.ts';

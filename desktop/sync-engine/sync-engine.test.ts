@@ -1,7 +1,7 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { type FakeClock, fakeClock } from '../../server/testing/fake-clock.ts';
 import { startTestService } from '../../server/testing/test-service.ts';
-import { localDay } from '../../shared/clock.ts';
+import { calendarOf, machineTimeZone } from '../../shared/calendar.ts';
 import { creatorPartitionName } from '../../shared/fansly/partitions.ts';
 import { createIsFanslyUrl, fanslySite } from '../../shared/fansly/site.ts';
 import { createHiddenViews } from '../browser-view-lifecycle.ts';
@@ -13,6 +13,7 @@ import { followersIn } from './follower-count.ts';
 import { createSyncEngine } from './sync-engine.ts';
 import { ownAccounts } from '../testing/own-accounts.ts';
 
+const here = calendarOf(machineTimeZone());
 const api = 'https://apiv3.fansly.com/api/v1/account/wallets/earnings';
 const earningsPage = 'https://fansly.com/creator/earnings/statistics';
 const day = new Date(2026, 2, 5, 12).getTime();
@@ -51,6 +52,7 @@ async function setUp({
     handle: `@c${index + 1}`,
     display_name: null,
     agency_session_namespace: 'a',
+    time_zone: here.timeZone,
   }));
   const service = {
     async get() {
@@ -88,6 +90,7 @@ async function setUp({
   const onCreatorResult = vi.fn();
   const log = vi.fn();
   const engine = createSyncEngine({
+    now: () => clock.millis(),
     site: fanslySite,
     service,
     creators,
@@ -199,7 +202,7 @@ describe('answers of Fansly', () => {
     expect(revenue()).toHaveLength(before);
   });
 
-  test('a day or a month that refunds have emptied is told as nothing, never as what was sold', async () => {
+  test('a day or a month from which refunds took more than it had is told with its sign', async () => {
     const { engine, clock, revenue } = await setUp();
     const rows = [
       { timestamp: day, type: 2110, totalNet: 20_000 },
@@ -209,12 +212,14 @@ describe('answers of Fansly', () => {
     ];
     engine.ingestNetworkRevenue(1, { response: rows }, `${api}/stats`);
     await clock.pass(3_000);
-    const nothing = { total: 0, media: 0, tips: 0, adjusted: 0 };
-    expect(revenue().at(-1)!.body.rows).toMatchObject([{ totals: nothing }, { totals: nothing }]);
+    expect(revenue().at(-1)!.body.rows).toMatchObject([
+      { totals: { total: 0, media: 20, adjusted: -20 } },
+      { totals: { total: -45, tips: 5, adjusted: -50 } },
+    ]);
     for (const left of [0, -45_000]) {
       engine.ingestNetworkRevenue(1, months(left), `${api}/monthlystats`);
       await clock.pass(3_000);
-      expect(revenue().at(-1)!.body).toMatchObject({ day: '2026-03-01', totals: nothing });
+      expect(revenue().at(-1)!.body).toMatchObject({ day: '2026-03-01', totals: { total: left / 1000 } });
     }
   });
 
@@ -299,11 +304,11 @@ test.each([100, 1_000])(
           return JSON.stringify(requests > refusesAfter ? { success: false } : list(address));
         },
       });
-    const monthStart = () => `${localDay(clock.millis()).slice(0, 8)}01`;
+    const monthStart = () => `${here.dayOf(clock.millis()).slice(0, 8)}01`;
     const days = (from: string) => {
       const expected: Record<string, number> = {};
       for (const { timestamp, totalNet } of sales) {
-        const day = localDay(timestamp);
+        const day = here.dayOf(timestamp);
         if (day >= from) expected[day] = (expected[day] ?? 0) + totalNet / 10;
       }
       const rows = service.db.all<{ day: string; total_cents: number }>(

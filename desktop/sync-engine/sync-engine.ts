@@ -55,6 +55,8 @@ export interface SyncEngineOptions {
   apiHeaders: (partition: string) => ApiHeaders | undefined;
   onCreatorResult: (result: CreatorSyncResult, creator: SyncCreatorEntry) => void;
   random: () => number;
+  /** The time on Fansly, by which its days go: this machine's clock may be minutes off. */
+  now: () => number;
   clock: Clock;
   log: (message: string) => void;
 }
@@ -98,8 +100,8 @@ function createWorkspaceSync(options: SyncEngineOptions): WorkspaceSync {
   const queue = createSnapshotQueue({ posts, cloudSaves, pause, log });
 
   const capture = createRevenueCapture((): ApiParts => apiParts, clock);
-  const apiParts = createApiParts({ posts, cloudSaves, onSaved: capture.noteSaved, clock, log });
-  const intake = createRevenueIntake({ creators, apiParts, queue, onSaved: capture.noteSaved, clock, log });
+  const apiParts = createApiParts({ ...options, posts, cloudSaves, onSaved: capture.noteSaved });
+  const intake = createRevenueIntake({ ...options, apiParts, queue, onSaved: capture.noteSaved });
 
   const creatorSync = createCreatorSync({
     ...options,

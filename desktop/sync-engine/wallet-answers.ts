@@ -1,14 +1,16 @@
 /** Fansly's answers about a creator's own income: one row for each month, or one for each earning. */
-import { localDay } from '../../shared/clock.ts';
+import { addDays, type Calendar, calendarOf, monthStartOf } from '../../shared/calendar.ts';
 import { type FanEarningType, fanEarningType, fanslyTimestampToIso } from '../../shared/fansly/earnings.ts';
 import { type FanslyRecord, recordOf, recordsOf } from '../../shared/fansly/records.ts';
 import { isUpToNow } from '../../shared/fansly/revenue-address.ts';
 import { noRevenue, type RevenueBucket, type RevenueTotals } from '../../shared/fansly/revenue-totals.ts';
 
 export interface DayRevenue {
-  /** On this machine's calendar. A month's revenue stands on its first day. */
+  /** Of the workspace's calendar. A month's revenue stands on its first day. */
   day: string;
   totals: RevenueTotals;
+  /** In dollars before Fansly's fee, of months alone. */
+  gross?: number;
 }
 
 const bucketOf: Record<FanEarningType, RevenueBucket> = {
@@ -28,8 +30,6 @@ function walletUnits({ totalNet, totalGross }: FanslyRecord): number {
   return Number.isFinite(units) ? units : 0;
 }
 
-export const monthStartDay = (now: Date): string => `${localDay(now).slice(0, 8)}01`;
-
 /** Every month that Fansly names, the oldest first. Refunds may have left nothing of its income, or less. */
 export function monthsIn(answer: unknown): DayRevenue[] {
   return rowsOf(answer)
@@ -37,7 +37,8 @@ export function monthsIn(answer: unknown): DayRevenue[] {
       const [year, month, units] = [Number(row.year), Number(row.month), walletUnits(row)];
       if (!year || !(month >= 1 && month <= 12)) return [];
       const day = `${year}-${String(month).padStart(2, '0')}-01`;
-      return { day, totals: { ...noRevenue, total: units / 1000, hasExplicitTotal: true } };
+      const gross = (Number(row.totalGross) || units) / 1000;
+      return { day, totals: { ...noRevenue, total: units / 1000, hasExplicitTotal: true }, gross };
     })
     .sort((a, b) => a.day.localeCompare(b.day));
 }
@@ -45,16 +46,16 @@ export function monthsIn(answer: unknown): DayRevenue[] {
 export const parseFanslyMonthlyStatsHistory = (answer: unknown): DayRevenue[] =>
   monthsIn(answer).filter(({ totals }) => totals.total);
 
-export const parseFanslyMonthlyStats = (answer: unknown, now: Date): RevenueTotals | null =>
-  parseFanslyMonthlyStatsHistory(answer).find(({ day }) => day === monthStartDay(now))?.totals ?? null;
+export const parseFanslyMonthlyStats = (answer: unknown, today: string): RevenueTotals | null =>
+  parseFanslyMonthlyStatsHistory(answer).find(({ day }) => day === monthStartOf(today))?.totals ?? null;
 
 /** Every day with income, the oldest first. */
-export function parseFanslyEarningsDailyRows(answer: unknown): DayRevenue[] {
+export function parseFanslyEarningsDailyRows(answer: unknown, calendar: Calendar): DayRevenue[] {
   const days = new Map<string, FanslyRecord[]>();
   for (const row of rowsOf(answer)) {
     const timestamp = Number(row.timestamp);
     if (!timestamp || Number.isNaN(new Date(timestamp).getTime()) || !walletUnits(row)) continue;
-    const day = localDay(timestamp);
+    const day = calendar.dayOf(timestamp);
     const others = days.get(day);
     if (others) others.push(row);
     else days.set(day, [row]);
@@ -86,6 +87,8 @@ function sumRows(rows: readonly FanslyRecord[]): RevenueTotals {
 export interface ToldPeriod {
   fromDay: string;
   until: string;
+  /** In which its days were counted. */
+  timeZone: string;
 }
 
 /** Days with income, and the period of which they are all. */
@@ -105,35 +108,46 @@ export function hasNextPage(answer: unknown, url: string): boolean {
 }
 
 /** What a list says that begins where its address does, or null when it holds no whole day. */
-export function earningsIn(answer: unknown, url: string, now: Date, hasMore: boolean): Earnings | null {
+export function earningsIn(
+  answer: unknown,
+  url: string,
+  { now, calendar, hasMore }: { now: number; calendar: Calendar; hasMore: boolean },
+): Earnings | null {
   const oldest = rowsOf(answer).reduce((time, { timestamp }) => Math.min(time, Number(timestamp)), Infinity);
   if (hasMore && !Number.isFinite(oldest)) return null;
-  const told = toldPeriod(url, now, hasMore ? oldest + 1 : 0);
+  const told = toldPeriod(url, now, calendar, hasMore ? oldest + 1 : 0);
   // Of a day at the edge only a part was asked for.
-  return told && { days: parseFanslyEarningsDailyRows(answer).filter(({ day }) => isTold(told, day)), told };
+  return (
+    told && {
+      days: parseFanslyEarningsDailyRows(answer, calendar).filter(({ day }) => isTold(told, day)),
+      told,
+    }
+  );
 }
 
 /**
  * The address says between which times the earnings were asked for, and `since` from when on they came. Null when that
  * holds no whole day.
  */
-export function toldPeriod(url: string, now: Date, since = 0): ToldPeriod | null {
+export function toldPeriod(url: string, now: number, calendar: Calendar, since = 0): ToldPeriod | null {
   const query = URL.parse(url)?.searchParams;
   const time = (name: string) => Date.parse(fanslyTimestampToIso(query?.get(name)));
   const [after, before] = [Math.max(time('after') || 0, since), time('before')];
-  const fromDay = after > 0 ? firstWholeDay(after) : '1970-01-01';
-  const until = isUpToNow(url, now.getTime())
-    ? Math.min(before || Infinity, now.getTime())
-    : startOfDay(before + 1);
-  return localDay(until - 1) < fromDay ? null : { fromDay, until: new Date(until).toISOString() };
+  const fromDay = after > 0 ? firstWholeDay(after, calendar) : '1970-01-01';
+  const until = isUpToNow(url, now)
+    ? Math.min(before || Infinity, now)
+    : calendar.startOf(calendar.dayOf(before + 1));
+  if (calendar.dayOf(until - 1) < fromDay) return null;
+  return { fromDay, until: new Date(until).toISOString(), timeZone: calendar.timeZone };
 }
 
-export const isTold = ({ fromDay, until }: ToldPeriod, day: string): boolean =>
-  day >= fromDay && day <= localDay(Date.parse(until) - 1);
+export const isTold = (period: ToldPeriod, day: string): boolean =>
+  day >= period.fromDay && day <= lastDayOf(period);
 
-const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
+export const lastDayOf = ({ until, timeZone }: ToldPeriod): string =>
+  calendarOf(timeZone).dayOf(Date.parse(until) - 1);
 
-function firstWholeDay(after: number): string {
-  const start = startOfDay(after);
-  return localDay(start === after ? start : new Date(start).setDate(new Date(start).getDate() + 1));
+function firstWholeDay(after: number, calendar: Calendar): string {
+  const day = calendar.dayOf(after);
+  return calendar.startOf(day) === after ? day : addDays(day, 1);
 }

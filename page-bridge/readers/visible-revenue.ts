@@ -1,4 +1,4 @@
-import { localDay } from '../../shared/clock.ts';
+import { calendarOf, machineTimeZone, monthStartOf } from '../../shared/calendar.ts';
 import { parseEarningsText } from '../../shared/fansly/earnings-text.ts';
 import type { VisibleRevenueSnapshot } from '../../shared/fansly/host-messages.ts';
 import { profileHandleIn } from '../../shared/fansly/profile-text.ts';
@@ -17,7 +17,9 @@ export function extractVisibleRevenue(
 ): VisibleRevenueSnapshot | NoVisibleRevenue {
   const pageUrl = document.location.href;
   if (!/\/creator\/earnings/i.test(pageUrl)) return { ok: false, reason: 'not_earnings_page', pageUrl };
-  const totals = parseEarningsText(text, new Date(clock.millis()));
+  // A page knows nothing of the workspace. The shell takes no reading of another month than the workspace's.
+  const today = calendarOf(machineTimeZone()).dayOf(clock.millis());
+  const totals = parseEarningsText(text, today);
   if (!totals) return { ok: false, reason: 'missing_explicit_total', pageUrl };
   return {
     ok: true,
@@ -25,7 +27,7 @@ export function extractVisibleRevenue(
     pageUrl,
     profileHandle: profileHandleIn(text),
     currency: 'USD',
-    day: `${localDay(clock.millis()).slice(0, 8)}01`,
+    day: monthStartOf(today),
     mode: 'absolute',
     source: 'earnings-dom',
     hasExplicitTotal: true,

@@ -1,3 +1,9 @@
+/**
+ * What a single day shows. Refunds may take more from it than it earned: it counts in every sum with its sign, but by
+ * itself no day has less than nothing.
+ */
+export const shownOfDay = (cents: number | undefined): number => Math.max(0, cents ?? 0);
+
 /** The change against an earlier amount, in percent. There is none to speak of when the first money comes in. */
 export function percentChange(current: number, previous: number): number | null {
   if (previous) return ((current - previous) / Math.abs(previous)) * 100;

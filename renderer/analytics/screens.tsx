@@ -1,4 +1,4 @@
-import { lazy } from 'react';
+import { lazy, useEffect } from 'react';
 import { useStore } from 'zustand';
 import { hasCloud } from '../shell/live/cloud-watch.ts';
 import { lazyScreen, type CreateScreenGroup } from '../shell/screen-group.ts';
@@ -10,7 +10,10 @@ import { createPurchaseScan } from './revenue-lab/purchase-scan.ts';
 import { createReportData } from './revenue-lab/report-data.ts';
 
 export const analyticsScreens: CreateScreenGroup = (app) => {
-  const data = createDashboardData(app.service, app.cache);
+  const data = createDashboardData(app.service, app.cache, {
+    calendar: () => app.calendar.getState().calendar,
+    clock: app.environment.clock,
+  });
   const live = createLiveDashboard(app, data);
   const brief = createDailyBrief(app);
   const scan = createPurchaseScan(app.environment.bridge, app.texts, () =>
@@ -62,6 +65,10 @@ export const analyticsScreens: CreateScreenGroup = (app) => {
 const YesterdayReportModal = lazy(() => import('./brief/yesterday-report.tsx'));
 
 function Brief({ brief }: { brief: DailyBrief }) {
+  useEffect(() => {
+    window.addEventListener('focus', brief.noteFocus);
+    return () => window.removeEventListener('focus', brief.noteFocus);
+  }, [brief]);
   const report = useStore(brief.state, (state) => state.report);
   return report && <YesterdayReportModal report={report} onClose={brief.close} />;
 }

@@ -1,12 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  formatDayLabel,
-  isoWeekNumber,
-  localDayKey,
-  localDayKeyOrEmpty,
-  monthEndDay,
-  weekStartMonday,
-} from './calendar.ts';
+import { formatDayLabel, formatInstant, isoWeekNumber, monthEndDay, weekStartMonday } from './calendar.ts';
 
 test.each([
   ['2026-03-01', '2026-02-23', 9],
@@ -20,16 +13,17 @@ test.each([
   expect([weekStartMonday(day), isoWeekNumber(day)]).toEqual([monday, week]);
 });
 
-test('a month ends on its last day, and what is no month ends today', () => {
+test('a month ends on its last day, and what is no month never', () => {
   const months = ['2028-02', '2026-04', '2026-13', '2026-00'];
   expect(months.map(monthEndDay)).toEqual(['2028-02-29', '2026-04-30', '2027-01-31', '2025-12-31']);
-  expect(['2026-4', ''].map(monthEndDay)).toEqual([localDayKey(), localDayKey()]);
+  expect(['2026-4', ''].map(monthEndDay)).toEqual(['', '']);
 });
 
 test('days are written in the window’s language, and what is no day as it is', () => {
   expect(formatDayLabel('2026-03-05')).toBe('Mar 5');
   expect(formatDayLabel('2026-03-05', 'sv')).toBe('5 mars');
   expect(formatDayLabel('soon')).toBe('soon');
-  expect(localDayKeyOrEmpty(new Date(2026, 0, 5, 0, 30))).toBe('2026-01-05');
-  expect(localDayKeyOrEmpty('never')).toBe('');
+  const inManila = (instant: string) =>
+    formatInstant(instant, { timeZone: 'Asia/Manila' }, 'en', { month: 'short', day: 'numeric' });
+  expect(['2026-01-05T17:00:00Z', 'never'].map(inManila)).toEqual(['Jan 6', '']);
 });

@@ -8,7 +8,9 @@ export function formatCents(cents: number | null = 0, currency = 'USD') {
 
 export const locales: Record<Language, string> = { en: 'en-US', sv: 'sv-SE' };
 
+/** The time as the clock beside the reader shows it. */
 export function localTime(instant: string, language: Language, { seconds = false } = {}) {
+  // eslint-disable-next-line no-restricted-syntax -- a time, and no day
   return new Date(instant).toLocaleTimeString(locales[language], {
     hour: '2-digit',
     minute: '2-digit',

@@ -1,12 +1,13 @@
 import type { Request, Response } from 'express';
 import { signedIn } from '../auth/context.ts';
 import { type AccessScope, requestedScope } from '../auth/scope.ts';
-import { type Clock, localDay } from '../base/clock.ts';
+import { instantsOf, monthOf } from '../../shared/calendar.ts';
+import type { Clock } from '../base/clock.ts';
 import { queryText } from '../base/list-page.ts';
 import { toNullableInt } from '../base/values.ts';
+import { workspaceCalendar } from '../store/calendars.ts';
 import type { Reader } from '../store/database.ts';
 import type { Dashboard } from './dashboard.ts';
-import { currentMonthWindow, monthWindow } from './local-months.ts';
 import { idList, scopeCreators } from './scope-creators.ts';
 
 /** The figures of a scope, one month of its ledger, and a check of the two against each other for support. */
@@ -27,14 +28,16 @@ export function createDashboardRoutes(deps: {
 
   function history(request: Request, response: Response): void {
     const scope = requestedScope(deps.scope, request);
-    const [thisYear, thisMonth] = localDay(clock.millis()).split('-').map(Number);
+    const calendar = workspaceCalendar(db, signedIn(request).agency.id);
+    const [thisYear, thisMonth] = calendar.dayOf(clock.millis()).split('-').map(Number);
     const year = Math.min(9999, Math.max(2000, wholeNumber(request.query.year) || thisYear!));
     const month = Math.min(12, Math.max(1, wholeNumber(request.query.month) ?? thisMonth!));
-    const { monthStart, monthEnd } = monthWindow(year, month);
+    const { monthStart, monthEnd } = monthOf(`${year}-${String(month).padStart(2, '0')}-01`);
     const params = {
       creators: idList(scopeCreators(db, scope, signedIn(request).agency.id)),
       monthStart,
       monthEnd,
+      ...instantsOf(calendar, monthStart, monthEnd),
     };
     response.json({
       monthStart,
@@ -51,7 +54,7 @@ export function createDashboardRoutes(deps: {
         `SELECT id, creator_id, fan_id, event_type AS eventType, amount_cents, currency, source_hash,
                 ${reportWithoutPictures} AS raw_payload, created_at
          FROM revenue_events WHERE creator_id IN (SELECT value FROM json_each(@creators))
-           AND created_at >= @monthStart AND created_at < @monthEnd ORDER BY created_at`,
+           AND created_at >= @start AND created_at < @end ORDER BY created_at`,
         params,
       ),
     });
@@ -65,7 +68,10 @@ export function createDashboardRoutes(deps: {
       `SELECT day, creator_id, total_cents FROM daily_stats
        WHERE creator_id IN (SELECT value FROM json_each(@creators)) AND day >= @monthStart AND day < @monthEnd
        ORDER BY day, creator_id`,
-      { creators: idList(scopeCreators(db, scope, agencyId)), ...currentMonthWindow(clock) },
+      {
+        creators: idList(scopeCreators(db, scope, agencyId)),
+        ...monthOf(workspaceCalendar(db, agencyId).dayOf(clock.millis())),
+      },
     );
     const all = dashboard('all', agencyId);
     const scoped = creatorId === null ? null : dashboard(scope, agencyId);

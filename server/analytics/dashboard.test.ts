@@ -2,7 +2,6 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import type { DashboardPayload } from '../../shared/dashboard.ts';
 import { fakeClock } from '../testing/fake-clock.ts';
 import { type Member, type TestService, startTestService } from '../testing/test-service.ts';
-import { daysUntil, stockholmDayUtcBounds, stockholmIsoDay } from './stockholm-days.ts';
 
 let service: TestService;
 let owner: Member;
@@ -10,7 +9,10 @@ let ada: number;
 let bea: number;
 
 beforeAll(async () => {
-  service = await startTestService({ clock: fakeClock('2026-03-10T12:00:00.000Z') });
+  service = await startTestService({
+    clock: fakeClock('2026-03-10T12:00:00.000Z'),
+    env: { TZ: 'Europe/Stockholm' },
+  });
 });
 afterAll(() => service.stop());
 beforeEach(() => {
@@ -231,27 +233,6 @@ describe('revenue goals', () => {
 });
 
 describe('yesterday', () => {
-  test.each([
-    ['2025-06-15', '2025-06-14T22:00:00.000Z', '2025-06-15T22:00:00.000Z'],
-    ['2025-01-15', '2025-01-14T23:00:00.000Z', '2025-01-15T23:00:00.000Z'],
-    ['2025-03-30', '2025-03-29T23:00:00.000Z', '2025-03-30T22:00:00.000Z'],
-    ['2025-10-26', '2025-10-25T22:00:00.000Z', '2025-10-26T23:00:00.000Z'],
-  ])('%s lasts in Stockholm from %s to %s', (day, start, end) => {
-    expect(stockholmDayUtcBounds(day)).toEqual({ start, end });
-  });
-
-  test.each([
-    ['2026-03-28', '2026-03-30', 2],
-    ['2026-10-24', '2026-10-26', 2],
-    ['2026-03-30', '2026-03-28', 0],
-    ['2027-02-01', '2027-02-30', 0],
-    ['2027-02-01', '2027-13-40', 0],
-  ])('from %s to %s it is %i days', (day, later, days) => expect(daysUntil(day, later)).toBe(days));
-
-  test('the day is Stockholm’s, also just after its midnight', () => {
-    expect(stockholmIsoDay(fakeClock('2026-01-01T23:30:00.000Z'), -1)).toBe('2026-01-01');
-  });
-
   test('the report covers the agency, is offered once a day and counts who waits for an answer', async () => {
     earned(ada, '2026-03-09', 600, { tip: 200, media: 400 });
     earned(ada, '2026-03-08', 400);

@@ -1,3 +1,4 @@
+import { instantsOf, monthOf } from '../../shared/calendar.ts';
 import type {
   DailyRevenueRow,
   DashboardEvent,
@@ -7,10 +8,10 @@ import type {
 } from '../../shared/dashboard.ts';
 import type { Scope } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
+import { workspaceCalendar } from '../store/calendars.ts';
 import type { Reader } from '../store/database.ts';
 import { type Bucket, bucketOf } from '../store/revenue-buckets.ts';
 import { DAILY_STATS_TRANSACTION_ONLY } from '../store/revenue-history.ts';
-import { currentMonthWindow } from './local-months.ts';
 import { revenueGoalForScope } from './goals.ts';
 import { type ScopeCreator, idList, scopeCreators } from './scope-creators.ts';
 import { dashboardYesterdayHighlights } from './yesterday.ts';
@@ -44,7 +45,9 @@ export function createDashboard(deps: { db: Reader; clock: Clock; smartLists: Sm
   return (scope, agencyId) => {
     const creators = scopeCreators(db, scope, agencyId);
     const within = { creators: idList(creators) };
-    const month = { ...within, ...currentMonthWindow(clock) };
+    const calendar = workspaceCalendar(db, agencyId);
+    const { monthStart, monthEnd } = monthOf(calendar.dayOf(clock.millis()));
+    const month = { ...within, monthStart, monthEnd, ...instantsOf(calendar, monthStart, monthEnd) };
 
     const monthSums = creatorSums(db, ofMonth, month);
     const allSums = creatorSums(db, '1 = 1', within);
@@ -162,7 +165,7 @@ const byTotal = <Row extends { total_cents: number }>(rows: Row[]): Row[] =>
 function monthlyCreatorRevenue(db: Reader, creators: ScopeCreator[], month: Scoped) {
   const rows = db.all<{ creator_id: number; amount_cents: number; count: number }>(
     `SELECT creator_id, SUM(amount_cents) AS amount_cents, COUNT(*) AS count
-     FROM events WHERE ${ofScope} AND created_at >= @monthStart AND created_at < @monthEnd GROUP BY creator_id`,
+     FROM events WHERE ${ofScope} AND created_at >= @start AND created_at < @end GROUP BY creator_id`,
     month,
   );
   const sums = new Map(rows.map((row) => [row.creator_id, row]));

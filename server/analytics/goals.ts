@@ -1,4 +1,5 @@
 import type { Request, Response } from 'express';
+import { daysBetween, isDay } from '../../shared/calendar.ts';
 import type { RevenueGoalProgress } from '../../shared/dashboard.ts';
 import type { Audit } from '../auth/audit.ts';
 import { signedIn } from '../auth/context.ts';
@@ -7,9 +8,9 @@ import type { Clock } from '../base/clock.ts';
 import { refuse } from '../base/errors.ts';
 import type { FreshState } from '../base/ports.ts';
 import { recordOf, toNullableInt, toNumber, toText } from '../base/values.ts';
+import { workspaceCalendar } from '../store/calendars.ts';
 import type { Reader, Writer } from '../store/database.ts';
 import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
-import { daysUntil, stockholmIsoDay } from './stockholm-days.ts';
 import { idList, scopeCreators } from './scope-creators.ts';
 
 /** Saving and removing the revenue target of the agency or of one creator. The dashboard carries its progress. */
@@ -78,10 +79,10 @@ function readGoal(request: Request, db: Reader, agencyId: number) {
   const targetCents = Math.round(toNumber(body.targetCents));
   const startDay = toText(body.startDay).slice(0, 10);
   const targetDay = toText(body.targetDay).slice(0, 10);
-  const isDay = (day: string) => /^\d{4}-\d\d-\d\d$/.test(day);
+  const hasForm = (day: string) => /^\d{4}-\d\d-\d\d$/.test(day);
 
   if (!(targetCents > 0)) refuse(400, 'A positive target amount is required');
-  if (!isDay(startDay) || !isDay(targetDay) || targetDay < startDay)
+  if (!hasForm(startDay) || !hasForm(targetDay) || targetDay < startDay)
     refuse(400, 'Choose a valid start and target date');
   const creatorId = requestedCreator(body.creatorId);
   if (creatorId !== null) {
@@ -126,7 +127,7 @@ export function revenueGoalForScope(
   const goal = newestGoal(db, agencyId, creatorId);
   if (!goal) return null;
 
-  const today = stockholmIsoDay(clock);
+  const today = workspaceCalendar(db, agencyId).dayOf(clock.millis());
   const target = goal.target_cents;
   const current = db.value<number>(
     `SELECT COALESCE(SUM(total_cents), 0) FROM daily_stats
@@ -155,7 +156,7 @@ export function revenueGoalForScope(
     progress_percent: target > 0 ? Math.min(100, Math.round((current / target) * 1000) / 10) : 0,
     is_complete: target > 0 && current >= target,
     is_expired: today > goal.target_day && current < target,
-    days_remaining: daysUntil(today, goal.target_day),
+    days_remaining: isDay(goal.target_day) ? Math.max(0, daysBetween(today, goal.target_day)) : 0,
     currency: goal.currency || 'USD',
     start_day: goal.start_day,
     target_day: goal.target_day,

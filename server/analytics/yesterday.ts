@@ -1,11 +1,12 @@
 import type { RequestHandler } from 'express';
+import { addDays, type Calendar, instantsOf } from '../../shared/calendar.ts';
 import type { Earner, YesterdayHighlights, YesterdayReport } from '../../shared/dashboard.ts';
 import { signedIn } from '../auth/context.ts';
 import type { Scope } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
 import { toNullableInt } from '../base/values.ts';
+import { workspaceCalendar } from '../store/calendars.ts';
 import type { Reader, Writer } from '../store/database.ts';
-import { shiftDay, stockholmDayUtcBounds, stockholmIsoDay } from './stockholm-days.ts';
 import { type ScopeCreator, idList, scopeCreators } from './scope-creators.ts';
 
 /** The once-a-day report of yesterday: offered to each owner once, and readable all day. */
@@ -22,6 +23,10 @@ export function createYesterdayReportRoute(deps: { db: Writer; clock: Clock }): 
   };
 }
 
+const yesterdayOf = (calendar: Calendar, clock: Clock) => addDays(calendar.dayOf(clock.millis()), -1);
+
+const boundsOf = (calendar: Calendar, day: string) => instantsOf(calendar, day, addDays(day, 1));
+
 /** Yesterday's best-earning creator and best-spending fan of a scope, in US dollars. */
 export function dashboardYesterdayHighlights(
   db: Reader,
@@ -29,19 +34,24 @@ export function dashboardYesterdayHighlights(
   scope: Scope,
   agencyId: number,
 ): YesterdayHighlights {
-  const day = stockholmIsoDay(clock, -1);
+  const calendar = workspaceCalendar(db, agencyId);
+  const day = yesterdayOf(calendar, clock);
   const creatorId = toNullableInt(scope);
   const [topCreator] = earnersOfDay(db, scopeCreators(db, scope, agencyId), day)
     .filter(({ total_cents }) => total_cents > 0)
     .sort((a, b) => b.total_cents - a.total_cents || a.id - b.id);
-  return { day, topCreator: topCreator ?? null, topFan: topFanOfDay(db, agencyId, creatorId, day) };
+  return {
+    day,
+    topCreator: topCreator ?? null,
+    topFan: topFanOfDay(db, agencyId, creatorId, boundsOf(calendar, day)),
+  };
 }
 
 function earnersOfDay(db: Reader, creators: ScopeCreator[], day: string): Earner[] {
   const sums = new Map(
     db
       .all<{ creator_id: number; total_cents: number }>(
-        `SELECT creator_id, SUM(total_cents) AS total_cents FROM daily_stats
+        `SELECT creator_id, MAX(0, SUM(total_cents)) AS total_cents FROM daily_stats
          WHERE creator_id IN (SELECT value FROM json_each(?)) AND day = ? AND currency = 'USD' GROUP BY creator_id`,
         [idList(creators), day],
       )
@@ -59,7 +69,12 @@ function earnersOfDay(db: Reader, creators: ScopeCreator[], day: string): Earner
 }
 
 /** A paused creator's fans count too: their money came in all the same. */
-const topFanOfDay = (db: Reader, agencyId: number, creatorId: number | null, day: string): Earner | null =>
+const topFanOfDay = (
+  db: Reader,
+  agencyId: number,
+  creatorId: number | null,
+  bounds: { start: string; end: string },
+): Earner | null =>
   db.get<Earner>(
     `SELECT f.id, f.display_name, f.handle, f.avatar_url, top.total_cents
      FROM (SELECT fan_id, SUM(amount_cents) AS total_cents FROM revenue_events
@@ -67,23 +82,25 @@ const topFanOfDay = (db: Reader, agencyId: number, creatorId: number | null, day
              AND created_at >= @start AND created_at < @end AND currency = 'USD' AND fan_id IS NOT NULL
            GROUP BY fan_id HAVING SUM(amount_cents) > 0 ORDER BY total_cents DESC, fan_id LIMIT 1) top
      JOIN fans f ON f.id = top.fan_id`,
-    { agencyId, creatorId, ...stockholmDayUtcBounds(day) },
+    { agencyId, creatorId, ...bounds },
   ) ?? null;
 
 type DayTotals = Omit<YesterdayReport['totals'], 'previousCents' | 'changePercent'>;
 
 function yesterdayReportForAgency(db: Reader, clock: Clock, agencyId: number): YesterdayReport {
-  const reportDay = stockholmIsoDay(clock, -1);
-  const comparisonDay = shiftDay(reportDay, -1);
+  const calendar = workspaceCalendar(db, agencyId);
+  const reportDay = yesterdayOf(calendar, clock);
+  const bounds = boundsOf(calendar, reportDay);
+  const comparisonDay = addDays(reportDay, -1);
   const creators = scopeCreators(db, 'all', agencyId);
   const ids = idList(creators);
-  const day = totalsOfDays(db, ids, reportDay, reportDay);
-  const before = totalsOfDays(db, ids, comparisonDay, comparisonDay);
+  const day = totalsOfDay(db, ids, reportDay);
+  const before = totalsOfDay(db, ids, comparisonDay);
 
   // The creators come newest change first, and a stable sort keeps that order among equals.
   const [topCreator] = earnersOfDay(db, creators, reportDay).sort((a, b) => b.total_cents - a.total_cents);
-  const week = totalsOfDays(db, ids, shiftDay(reportDay, -6), reportDay).totalCents;
-  const weekBefore = totalsOfDays(db, ids, shiftDay(reportDay, -13), shiftDay(reportDay, -7)).totalCents;
+  const week = totalsOfDays(db, ids, addDays(reportDay, -6), reportDay).totalCents;
+  const weekBefore = totalsOfDays(db, ids, addDays(reportDay, -13), addDays(reportDay, -7)).totalCents;
   const dailyAverageCents = Math.round(week / 7);
   return {
     reportDay,
@@ -96,8 +113,8 @@ function yesterdayReportForAgency(db: Reader, clock: Clock, agencyId: number): Y
         roundedChangePercent(day.totalCents, before.totalCents) ?? (day.totalCents > 0 ? 100 : 0),
     },
     topCreator: topCreator ?? null,
-    topFan: topFanOfDay(db, agencyId, null, reportDay),
-    needsAttention: waitingConversations(db, agencyId, reportDay),
+    topFan: topFanOfDay(db, agencyId, null, bounds),
+    needsAttention: waitingConversations(db, agencyId, bounds),
     rolling7: {
       totalCents: week,
       previousCents: weekBefore,
@@ -125,12 +142,18 @@ const totalsOfDays = (db: Reader, creators: string, from: string, to: string): D
     [creators, from, to],
   )!;
 
+/** Refunds may take more from a day than it had. By itself it then shows nothing, but in sums it keeps its sign. */
+function totalsOfDay(db: Reader, creators: string, day: string): DayTotals {
+  const totals = Object.entries(totalsOfDays(db, creators, day, day));
+  return Object.fromEntries(totals.map(([name, cents]) => [name, Math.max(0, cents)])) as DayTotals;
+}
+
 /** The change in percent with one decimal; null when there is nothing to compare with. */
 const roundedChangePercent = (now: number, before: number): number | null =>
   before > 0 ? Math.round(((now - before) / before) * 1000) / 10 : null;
 
 /** Fans who wrote that day and have had no answer since. */
-const waitingConversations = (db: Reader, agencyId: number, day: string): number =>
+const waitingConversations = (db: Reader, agencyId: number, bounds: { start: string; end: string }): number =>
   db.value<number>(
     `SELECT COUNT(DISTINCT m.fan_id) FROM creators c JOIN messages m ON m.creator_id = c.id
      WHERE c.agency_id = @agencyId AND m.direction = 'inbound' AND m.fan_id IS NOT NULL
@@ -138,7 +161,7 @@ const waitingConversations = (db: Reader, agencyId: number, day: string): number
        AND NOT EXISTS (SELECT 1 FROM messages answer
                        WHERE answer.creator_id = m.creator_id AND answer.fan_id = m.fan_id
                          AND answer.direction = 'outbound' AND answer.created_at > m.created_at)`,
-    { agencyId, ...stockholmDayUtcBounds(day) },
+    { agencyId, ...bounds },
   )!;
 
 function followerState(db: Reader, creators: string): YesterdayReport['followers'] {

@@ -1,16 +1,16 @@
 import type { Clock } from '../../shared/clock.ts';
 
-export { localDay, systemClock, type Clock, type Timer } from '../../shared/clock.ts';
+export { systemClock, type Clock, type Timer } from '../../shared/clock.ts';
 
 /**
  * A time that a caller gives, in the form in which we store times, so that their texts sort; `now` when it gives none.
  * The platform reads dates leniently and takes a "5" for a day in May, so only texts that begin with a whole date
- * count. A bare date is that day on this machine's own calendar.
+ * count. A bare date becomes an instant that lies on that day almost everywhere on earth.
  */
 export function readInstant(value: unknown, now: string): string {
   const text = typeof value === 'string' ? value.trim() : '';
   if (!/^\d{4}-\d\d-\d\d/.test(text)) return now;
-  const instant = parseInstant(text.length === 10 ? `${text}T00:00` : text);
+  const instant = parseInstant(text.length === 10 ? `${text}T10:30Z` : text);
   return Number.isNaN(instant) ? now : new Date(instant).toISOString();
 }
 

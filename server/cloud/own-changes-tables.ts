@@ -12,7 +12,7 @@ export const assignments = 'creator_employee_assignments';
 const settled = new Set(['creator_access', 'workspace_calendar']);
 /** Follow from other rows. */
 const counted: Record<string, readonly string[]> = {
-  creators: ['lifetime_revenue_cents'],
+  creators: ['lifetime_revenue_cents', 'lifetime_gross_cents'],
   fans: ['total_spend_cents'],
   scripts: ['use_count', 'sale_count', 'revenue_cents'],
   ppv_offers: [

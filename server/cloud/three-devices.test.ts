@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { localDay } from '../base/clock.ts';
+import { calendarOf } from '../../shared/calendar.ts';
 import { cloudOnly, sessionCookie } from '../testing/cloud-service.ts';
 import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { type FakeClock, fakeClock } from '../testing/fake-clock.ts';
@@ -212,7 +212,7 @@ async function workTogether(
       const cents = new Map<string, number>();
       for (const [amount, at] of sold) {
         if (at > until) continue;
-        const day = localDay(Date.parse(at));
+        const day = calendarOf('Europe/Stockholm').dayOf(Date.parse(at));
         cents.set(day, (cents.get(day) ?? 0) + amount);
       }
       const rows = [...cents].map(([day, mediaCents]) => ({ day, totals: { mediaCents } }));

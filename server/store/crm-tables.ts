@@ -31,6 +31,8 @@ export const creators = table(
     /** The agency that uploaded the avatar; it is shown only there. */
     crm_avatar_agency_id: 'INTEGER',
     lifetime_revenue_cents: 'INTEGER NOT NULL DEFAULT 0',
+    /** The same before Fansly's fee; nothing until Fansly has told it. */
+    lifetime_gross_cents: 'INTEGER',
     lifetime_synced_at: 'TEXT',
   },
   { constraints: ['UNIQUE(agency_id, platform, platform_creator_id)'] },
@@ -312,6 +314,8 @@ export const dailyStats = table(
     live_cents: 'INTEGER NOT NULL DEFAULT 0',
     locked_text_cents: 'INTEGER NOT NULL DEFAULT 0',
     adjusted_cents: 'INTEGER NOT NULL DEFAULT 0',
+    /** What Fansly's total has beyond the cents, in thousandths of a dollar. */
+    remainder: 'INTEGER NOT NULL DEFAULT 0',
     updated_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
   },
   {

@@ -61,7 +61,7 @@ export function clearExactDuplicateCreatorStats(
       // Or the next sync would take those days for read.
       db.run('DELETE FROM revenue_coverage WHERE creator_id = ?', [id]);
       db.run(
-        `UPDATE creators SET lifetime_revenue_cents = 0, lifetime_synced_at = NULL, last_sync_at = NULL,
+        `UPDATE creators SET lifetime_revenue_cents = 0, lifetime_gross_cents = NULL, lifetime_synced_at = NULL, last_sync_at = NULL,
            updated_at = ? WHERE id = ?`,
         [clock.now(), id],
       );

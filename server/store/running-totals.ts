@@ -24,6 +24,12 @@ const removeRevenue = `
   UPDATE revenue_totals SET verified_cents = verified_cents - MAX(OLD.amount_cents, 0)
   WHERE creator_id = OLD.creator_id;`;
 
+/**
+ * What a creator `c` has earned before Fansly's fee: as Fansly tells it, and until it has, what her sales here add up to.
+ */
+export const grossRevenue = `COALESCE(c.lifetime_gross_cents,
+  (SELECT verified_cents FROM revenue_totals WHERE creator_id = c.id), 0)`;
+
 /** The creator list and the dashboard are built after every change, and they show sums over fans and income. */
 const runningTotals: Derived = {
   tables: {

@@ -60,7 +60,7 @@ export async function startTestService(
   const baseUrl = `http://127.0.0.1:${await service.listen()}`;
   const { db } = service;
 
-  /** An agency with its owner, signed in. */
+  /** An agency with its owner, signed in. Its days are those of this machine, or of `TZ` in `env`. */
   function owner(name = 'Northern Lights'): Member {
     const slug = `${name.toLowerCase().replaceAll(/\W+/g, '-')}-${count(db, 'agencies')}`;
     const agencyId = db.run('INSERT INTO agencies (name, slug, session_namespace) VALUES (?, ?, ?)', [
@@ -68,6 +68,10 @@ export async function startTestService(
       slug,
       `namespace${slug}`,
     ]).id;
+    db.run('INSERT INTO workspace_calendar (agency_id, time_zone) VALUES (?, ?)', [
+      agencyId,
+      settings.timeZone || settings.machineTimeZone,
+    ]);
     return member(agencyId, 'owner');
   }
 

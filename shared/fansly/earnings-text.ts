@@ -1,5 +1,5 @@
 /** A month's revenue as the text of Fansly's earnings page shows it, in dollars. */
-import { lineMatchesCurrentMonth } from './months.ts';
+import { lineMatchesMonth, startOfOtherMonth } from './months.ts';
 import {
   normalizeTotals,
   noRevenue,
@@ -27,9 +27,9 @@ const RULES = LABELS.map(([bucket, names]) => {
   };
 });
 
-/** The current month's totals; null when the text names no total. */
-export const parseEarningsText = (text: string, now: Date): RevenueTotals | null =>
-  normalizeTotals({ ...earningsInLines(currentMonthLines(text, now)) }, { requireExplicitTotal: true });
+/** The totals of the month that it is on the day; null when the text names no total. */
+export const parseEarningsText = (text: string, today: string): RevenueTotals | null =>
+  normalizeTotals({ ...earningsInLines(currentMonthLines(text, today)) }, { requireExplicitTotal: true });
 
 /** What stands in lines of their own, or below their labels. */
 export function earningsInLines(lines: readonly string[]): RevenueTotals {
@@ -47,17 +47,17 @@ export function earningsInLines(lines: readonly string[]): RevenueTotals {
 /** Months stand below one another. */
 const MONTH_HEADING = /^\p{L}+\.? \d{4}$/u;
 
-export function currentMonthLines(text: string, now: Date): string[] {
+export function currentMonthLines(text: string, today: string): string[] {
   const lines = text.split(/[\r\n]+/).flatMap((line) => line.replace(/\s+/g, ' ').trim() || []);
   const start = lines.findIndex((line) => /statements/i.test(line));
   const scope = lines.slice(Math.max(0, start));
-  const month = scope.findIndex((line) => lineMatchesCurrentMonth(line, now));
-  if (month >= 0) {
-    const shown = scope.slice(month, month + 24);
-    const next = shown.findIndex((line, index) => index > 0 && MONTH_HEADING.test(line));
-    return next > 0 ? shown.slice(0, next) : shown;
-  }
-  return start >= 0 ? scope.slice(0, 40) : scope;
+  const month = scope.findIndex((line) => lineMatchesMonth(line, today));
+  const shown = month >= 0 ? scope.slice(month, month + 24) : start >= 0 ? scope.slice(0, 40) : scope;
+  const next = shown.findIndex(
+    (line, index) =>
+      (index > 0 || month < 0) && (MONTH_HEADING.test(line) || startOfOtherMonth(line, today) < line.length),
+  );
+  return next >= 0 ? shown.slice(0, next) : shown;
 }
 
 /** An amount on a line of its own, below its label. 0 says nothing. */

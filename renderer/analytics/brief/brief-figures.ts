@@ -1,3 +1,4 @@
+import type { Calendar } from '../../../shared/calendar.ts';
 import type { CreatorWithStats } from '../../../shared/creators.ts';
 import type { YesterdayReport } from '../../../shared/dashboard.ts';
 
@@ -35,8 +36,6 @@ export const againstAverage = ({ totals, rolling7 }: YesterdayReport): number | 
     ? ((totals.totalCents - rolling7.dailyAverageCents) / rolling7.dailyAverageCents) * 100
     : null;
 
-const stockholmDay = new Intl.DateTimeFormat('sv-SE', { timeZone: 'Europe/Stockholm' });
-
 /**
  * How far the day has come from Fansly: whose figures were read after it had ended, and who can't be read before they
  * are signed in again. The others may have earned more.
@@ -45,9 +44,10 @@ export function progressOf(
   { reportDay }: Pick<YesterdayReport, 'reportDay'>,
   creators: readonly Pick<CreatorWithStats, 'id' | 'last_sync_at'>[],
   signedOut: readonly number[],
+  calendar: Calendar,
 ) {
   const missing = creators.filter(
-    ({ last_sync_at }) => stockholmDay.format(Date.parse(last_sync_at ?? '') || 0) <= reportDay,
+    ({ last_sync_at }) => calendar.dayOf(Date.parse(last_sync_at ?? '') || 0) <= reportDay,
   );
   return {
     all: creators.length,

@@ -1,3 +1,4 @@
+import { calendarOf } from '../../../shared/calendar.ts';
 import { expect, test } from 'vitest';
 import { settled } from '../../../server/testing/fake-clock.ts';
 import { fakeEnvironment } from '../../testing/fake-environment.ts';
@@ -61,9 +62,9 @@ test('a day’s brief is offered once, also by a service that has forgotten it o
   ]);
 });
 
-test('figures are complete once they were read after the end of the day in Stockholm, and tell who is signed out', () => {
+test('figures are complete once they were read after the end of the workspace’s day, and tell who is signed out', () => {
   const times = [null, '2026-03-01T22:59:59.000Z', '2026-03-01T23:00:00.000Z', '2026-03-02T09:00:00.000Z'];
   const creators = times.map((last_sync_at, id) => ({ id, last_sync_at }));
-  const progress = progressOf({ reportDay: '2026-03-01' }, creators, [1, 3]);
+  const progress = progressOf({ reportDay: '2026-03-01' }, creators, [1, 3], calendarOf('Europe/Stockholm'));
   expect(progress).toEqual({ all: 4, synced: 2, signedOut: 1 });
 });

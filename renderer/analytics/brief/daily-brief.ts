@@ -11,6 +11,8 @@ export interface DailyBrief {
   /** Offers the brief when the preferences allow it, until the function returned is called. */
   offer(): () => void;
   close: () => void;
+  /** Somebody has come back to the window: at the first time of a new day the brief is offered again. */
+  noteFocus: () => void;
 }
 
 /**
@@ -23,6 +25,8 @@ export function createDailyBrief(app: AppWindow): DailyBrief {
   const state = createStore<{ report: YesterdayReport | null }>(() => ({ report: null }));
   // A new agency has had no yesterday: it is welcomed instead.
   const hasCreators = () => creatorSets(workspace.creators.state.getState().value).kept.length > 0;
+  const today = () => app.calendar.getState().calendar.dayOf(app.environment.clock.millis());
+  let offerAgain = () => {};
   const close = () => state.setState({ report: null });
   const read = async () => {
     const response = await service.send('/api/dashboard/yesterday-report').catch(() => null);
@@ -32,8 +36,10 @@ export function createDailyBrief(app: AppWindow): DailyBrief {
   return {
     state,
     close,
+    noteFocus: () => offerAgain(),
     offer() {
       let wasDue = false;
+      let lookedOn = today();
       let stopped = false;
       let asking = false;
       const isOpen = () => state.getState().report !== null;
@@ -58,6 +64,12 @@ export function createDailyBrief(app: AppWindow): DailyBrief {
         wasDue = isDue;
       };
       follow();
+      offerAgain = () => {
+        if (lookedOn === today()) return;
+        lookedOn = today();
+        wasDue = false;
+        follow();
+      };
       const stops = [
         preferences.state.subscribe(follow),
         workspace.creators.state.subscribe(follow),
@@ -66,6 +78,7 @@ export function createDailyBrief(app: AppWindow): DailyBrief {
       ];
       return () => {
         stopped = true;
+        offerAgain = () => {};
         stops.forEach((stop) => stop());
         close();
       };

@@ -5,7 +5,7 @@ import { formatCents } from '../../shell/format.ts';
 import { useTexts, type Texts } from '../../shell/texts/texts.tsx';
 import { changeText, groupedNumber } from '../figures.ts';
 import { Portrait } from '../../shell/ui/portrait.tsx';
-import { useAppWindow, useCreators } from '../../shell/window-context.tsx';
+import { useAppWindow, useCalendar, useCreators } from '../../shell/window-context.tsx';
 import { againstAverage, revenueMix, progressOf } from './brief-figures.ts';
 import styles from './yesterday-report.module.css';
 
@@ -18,7 +18,7 @@ function useProgress(report: YesterdayReport): string {
   const { visible } = useCreators();
   const sessions = useStore(useAppWindow().notices.state, (notices) => notices.sessions);
   const signedOutIds = sessions.map(({ creatorId }) => creatorId);
-  const { all, synced, signedOut } = progressOf(report, visible, signedOutIds);
+  const { all, synced, signedOut } = progressOf(report, visible, signedOutIds, useCalendar());
   if (synced === all) return '';
   const isUnderWay = synced + signedOut < all;
   const parts = [

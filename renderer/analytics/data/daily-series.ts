@@ -1,4 +1,5 @@
 import type { DailyRevenueRow, DailyStat, RevenueEvent } from '../../../shared/dashboard.ts';
+import type { Calendar } from '../../../shared/calendar.ts';
 import { monthDays } from '../../shell/calendar.ts';
 
 /** The amounts of one day. */
@@ -61,11 +62,16 @@ const buckets = [
 ] as const;
 
 /** Days made of single items of income, for a month whose day totals haven't come yet. */
-export function dailySeriesFromEvents(events: readonly RevenueEvent[], scope = 'all'): DaySeriesRow[] {
+export function dailySeriesFromEvents(
+  events: readonly RevenueEvent[],
+  scope: string,
+  calendar: Calendar,
+): DaySeriesRow[] {
   const days = new Map<string, DaySeriesRow>();
   for (const event of events.filter(inScope(scope))) {
-    const date = event.created_at.slice(0, 10);
-    if (!date) continue;
+    const instant = Date.parse(event.created_at);
+    if (Number.isNaN(instant)) continue;
+    const date = calendar.dayOf(instant);
     const row = days.get(date) ?? { ...emptyDay(date), count: 0, currency: event.currency || 'USD' };
     days.set(date, row);
     row.amount_cents += event.amount_cents;
@@ -77,7 +83,7 @@ export function dailySeriesFromEvents(events: readonly RevenueEvent[], scope = '
 }
 
 /** Every day of the current month, those without income too. */
-export function fillMonthRevenueDays(series: readonly DaySeriesRow[], today = new Date()) {
+export function fillMonthRevenueDays(series: readonly DaySeriesRow[], today: string) {
   const days = new Map(series.map((row) => [row.date, row]));
   return monthDays(today).map(({ iso, day }) => {
     const row = days.get(iso) ?? { ...emptyDay(iso), currency: 'USD' };

@@ -1,11 +1,12 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { Calendar } from '../../../shared/calendar.ts';
+import type { Clock } from '../../../shared/clock.ts';
 import type {
   DailyRevenueRow,
   DashboardPayload,
   RevenueEvent,
   RevenueHistoryMonth,
 } from '../../../shared/dashboard.ts';
-import { currentYearMonth } from '../../shell/calendar.ts';
 import { createResource, type ResourceCache, type ResourceState } from '../../shell/data/resource.ts';
 import type { Service } from '../../shell/data/service.ts';
 import {
@@ -41,11 +42,18 @@ export interface DashboardData {
   load(scope: string): Promise<void>;
   /** Replaces the figures of the scope that shows, as a push or a saved goal does. */
   setDashboard(update: DashboardPayload | ((dashboard: DashboardPayload) => DashboardPayload)): void;
-  refreshHistory(month?: { year: number; month: number }): Promise<void>;
+  /** Reads the month's ledger again. */
+  refreshHistory(): Promise<void>;
   stop(): void;
 }
 
-export function createDashboardData(service: Service, cache: ResourceCache): DashboardData {
+/** The workspace's calendar as it is at the time of the call, and the clock. */
+export interface Today {
+  calendar: () => Calendar;
+  clock: Pick<Clock, 'millis'>;
+}
+
+export function createDashboardData(service: Service, cache: ResourceCache, now: Today): DashboardData {
   const figures = createResource<DashboardPayload>(service, cache, emptyDashboard);
   const history = createStore<RevenueHistoryMonth>(() => emptyHistory);
   const state = createStore<DashboardState>(() => ({
@@ -61,7 +69,13 @@ export function createDashboardData(service: Service, cache: ResourceCache): Das
 
   const derive = () => {
     const { value, status } = figures.state.getState();
-    const dashboard = withDailySeries(value, history.getState(), shownScope);
+    const dashboard = withDailySeries(
+      value,
+      history.getState(),
+      shownScope,
+      now.calendar(),
+      now.clock.millis(),
+    );
     const isMissing = scope !== shownScope && scope === unansweredScope;
     state.setState({ dashboard, status: isMissing ? 'failed' : status, scope, shownScope });
   };
@@ -72,10 +86,10 @@ export function createDashboardData(service: Service, cache: ResourceCache): Das
   });
   history.subscribe(derive);
 
-  const refreshHistory: DashboardData['refreshHistory'] = async ({ year, month } = currentYearMonth()) => {
+  const refreshHistory: DashboardData['refreshHistory'] = async () => {
     historyRequest?.abort();
     const request = (historyRequest = new AbortController());
-    const query = `creatorId=${encodeURIComponent(scope)}&year=${year}&month=${month}`;
+    const query = `creatorId=${encodeURIComponent(scope)}`;
     try {
       const response = await service.send(`/api/revenue/history?${query}`, { signal: request.signal });
       if (!response.ok) return;
@@ -147,6 +161,8 @@ export function withDailySeries(
   dashboard: Dashboard,
   { creatorId, dailyStats, revenueEvents }: RevenueHistoryMonth,
   scope: string,
+  calendar: Calendar,
+  now: number,
 ): Dashboard {
   const counts = String(creatorId) === scope;
   const events = counts ? revenueEvents : [];
@@ -156,7 +172,11 @@ export function withDailySeries(
   if (!counts) return dashboard;
   const fromStats = dailySeriesFromStats(dailyStats, scope);
   if (fromStats.length) return { ...dashboard, dailyRevenue: fromStats, _revenueEvents: events };
-  const fromEvents = dailySeriesFromEvents(events, scope);
+  const fromEvents = dailySeriesFromEvents(events, scope, calendar);
   if (!fromEvents.length) return dashboard;
-  return { ...dashboard, dailyRevenue: fillMonthRevenueDays(fromEvents), _revenueEvents: events };
+  return {
+    ...dashboard,
+    dailyRevenue: fillMonthRevenueDays(fromEvents, calendar.dayOf(now)),
+    _revenueEvents: events,
+  };
 }

@@ -4,7 +4,11 @@ import { createService } from '../../shell/data/service.ts';
 import { fakeEnvironment, type Route } from '../../testing/fake-environment.ts';
 import { dailySeriesFromEvents, dailySeriesFromStats, fillMonthRevenueDays } from './daily-series.ts';
 import { createDashboardData, emptyDashboard, isChosen, withDailySeries } from './dashboard-data.ts';
+import { calendarOf } from '../../../shared/calendar.ts';
 import { buildTopSpenders } from './top-spenders.ts';
+
+const stockholm = calendarOf('Europe/Stockholm');
+const march = Date.parse('2026-03-20T12:00:00Z');
 
 const event = (more: Partial<RevenueEvent>): RevenueEvent => ({
   id: 1,
@@ -52,7 +56,11 @@ describe('the daily series', () => {
 
   test('puts each item of income into one bucket and fills the month', () => {
     const types = ['subscriptions', 'ppv_unlock', 'tip', 'live', 'locked_text', 'locked_text_unlock', 'gift'];
-    const series = dailySeriesFromEvents(types.map((eventType) => event({ eventType })));
+    const series = dailySeriesFromEvents(
+      types.map((eventType) => event({ eventType })),
+      'all',
+      stockholm,
+    );
     const amounts = {
       amount_cents: 700,
       subscription_cents: 100,
@@ -64,7 +72,7 @@ describe('the daily series', () => {
       count: 7,
     };
     expect(series).toEqual([{ date: '2026-03-03', currency: 'USD', ...amounts }]);
-    const month = fillMonthRevenueDays(series, new Date(2026, 2, 20));
+    const month = fillMonthRevenueDays(series, '2026-03-20');
     expect(month).toHaveLength(31);
     expect(month[2]).toMatchObject({ dateLabel: '3', amount: 7 });
     expect(month[3]).toMatchObject({ amount_cents: 0 });
@@ -76,17 +84,19 @@ describe('the daily series', () => {
       dailyRevenue: [{ date: '2026-03-01', amount_cents: 5 } as DailyRevenueRow],
     };
     const full = history({ dailyStats: [stat('2026-03-02', 7)], revenueEvents: [event({})] });
-    expect(withDailySeries(own, full, 'all')).toMatchObject({
+    expect(withDailySeries(own, full, 'all', stockholm, march)).toMatchObject({
       dailyRevenue: own.dailyRevenue,
       _revenueEvents: [{}],
     });
-    expect(withDailySeries(own, full, '7')._revenueEvents).toEqual([]);
-    expect(withDailySeries(emptyDashboard, full, 'all').dailyRevenue).toMatchObject([
+    expect(withDailySeries(own, full, '7', stockholm, march)._revenueEvents).toEqual([]);
+    expect(withDailySeries(emptyDashboard, full, 'all', stockholm, march).dailyRevenue).toMatchObject([
       { date: '2026-03-02', count: 0 },
     ]);
-    expect(withDailySeries(emptyDashboard, full, '7')).toBe(emptyDashboard);
+    expect(withDailySeries(emptyDashboard, full, '7', stockholm, march)).toBe(emptyDashboard);
     const items = history({ revenueEvents: [event({})] });
-    expect(withDailySeries(emptyDashboard, items, 'all').dailyRevenue.length).toBeGreaterThan(27);
+    expect(
+      withDailySeries(emptyDashboard, items, 'all', stockholm, march).dailyRevenue.length,
+    ).toBeGreaterThan(27);
   });
 });
 
@@ -128,6 +138,7 @@ describe('the dashboard’s figures', () => {
     const data = createDashboardData(
       createService(world, () => 'No answer'),
       new Map(),
+      { calendar: () => stockholm, clock: world.clock },
     );
     const shown = () => {
       const state = data.state.getState();

@@ -1,4 +1,5 @@
 import type { CreatorBreakdownRow, DailyRevenueRow, DashboardPayload } from '../../../shared/dashboard.ts';
+import { calendarOf, firstTimeZone } from '../../../shared/calendar.ts';
 import { monthDays } from '../../shell/calendar.ts';
 import { previewCreators } from '../../shell/preview/team.ts';
 
@@ -58,8 +59,8 @@ const dailyDollars = [
 ];
 const newFollowers = [7, 11, 8, 15, 12, 9, 18];
 
-export const buildPreviewDailyRevenue = (now = new Date()): DailyRevenueRow[] =>
-  monthDays(now).map(({ iso }, day) => {
+export const buildPreviewDailyRevenue = (today: string): DailyRevenueRow[] =>
+  monthDays(today).map(({ iso }, day) => {
     const amount = dailyDollars[day]!;
     const cents = amount * 100;
     const subscription_cents = Math.round(cents * (0.26 + 0.01 * (day % 3)));
@@ -148,7 +149,7 @@ const fan = (id: number, creator_id: number, display_name: string, total_spend_c
 const ids = (first: number, count: number) =>
   Array.from({ length: count }, (_, index) => ({ ...unnamedFan, id: first + index }));
 
-const dailyRevenue = buildPreviewDailyRevenue();
+const dailyRevenue = buildPreviewDailyRevenue(calendarOf(firstTimeZone).dayOf(Date.now()));
 const month = breakdown(monthByCreator, [98_200, 71_300, 78_500]);
 const followers = sum(month.map(({ followers_count }) => followers_count));
 const topFans = [fan(801, 1, 'Max', 18_200), fan(802, 2, 'Theo', 11_900), fan(803, 3, 'Leo', 20_500)];

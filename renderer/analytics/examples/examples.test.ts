@@ -13,7 +13,7 @@ test('the example figures agree with each other, whatever the month', () => {
   expect(sum(allTimeEventTotals)).toBe(allTimeTotal.amount_cents);
   expect(previewDashboard.monthlyFollowersTotal).toBe(8043);
 
-  const february = buildPreviewDailyRevenue(new Date(2028, 1, 10));
+  const february = buildPreviewDailyRevenue('2028-02-10');
   expect(february).toHaveLength(29);
   expect(february[0]).toMatchObject({
     date: '2028-02-01',

@@ -26,10 +26,10 @@ export const FanslyButton = ({ path, children }: { path: string; children: React
   </Button>
 );
 
-export function BalanceCard(props: { payouts: Payouts; state: State; isToday: boolean }) {
-  const { payouts, state, isToday } = props;
+export function BalanceCard(props: { payouts: Payouts; grossCents: number; state: State; isToday: boolean }) {
+  const { payouts, grossCents, state, isToday } = props;
   const { say } = useTexts();
-  const { availableCents, currency, grossCents } = payouts;
+  const { availableCents, currency } = payouts;
   const isConfirmed = availableCents !== null && isToday;
   const title = isConfirmed
     ? say('Confirmed available to withdraw now', 'Bekräftat tillgängligt att ta ut nu')

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { every } from '../../../shared/clock.ts';
-import { locales } from '../../shell/format.ts';
+import { formatInstant } from '../../shell/calendar.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
-import { useAppWindow } from '../../shell/window-context.tsx';
+import { useAppWindow, useCalendar } from '../../shell/window-context.tsx';
 import type { Payouts } from './payouts.ts';
 
 /** The time to the minute, and at once when the window shows again. */
@@ -25,19 +25,15 @@ export function useNow(): number {
 
 export function useFormats() {
   const { language, say } = useTexts();
+  const calendar = useCalendar();
   const short: Intl.DateTimeFormatOptions = { month: 'short', day: 'numeric', year: 'numeric' };
   return {
     date: (date: string | null, options = short) =>
-      date && !Number.isNaN(Date.parse(date))
-        ? new Date(date).toLocaleDateString(locales[language], options)
-        : say('Not synced yet', 'Ej synkad ännu'),
+      formatInstant(date, calendar, language, options) || say('Not synced yet', 'Ej synkad ännu'),
     unlock: ({ nextAt }: Payouts) =>
-      nextAt?.toLocaleDateString(locales[language], { weekday: 'long', month: 'long', day: 'numeric' }) ??
-      '--',
+      formatInstant(nextAt, calendar, language, { weekday: 'long', month: 'long', day: 'numeric' }) || '--',
     time: (date: string | null) =>
-      date && !Number.isNaN(Date.parse(date))
-        ? new Date(date).toLocaleTimeString(locales[language], { hour: '2-digit', minute: '2-digit' })
-        : '--:--',
+      formatInstant(date, calendar, language, { hour: '2-digit', minute: '2-digit' }) || '--:--',
     method: (method: string | null) =>
       !method
         ? say('Not synced', 'Inte synkad')

@@ -1,12 +1,12 @@
 import { Button } from '@mantine/core';
 import { useState } from 'react';
 import { useStore } from 'zustand';
-import { localDayKeyOrEmpty } from '../../shell/calendar.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
-import { useCreators } from '../../shell/window-context.tsx';
+import { useCreators, useToday } from '../../shell/window-context.tsx';
 import { isChosen } from '../data/dashboard-data.ts';
 import type { AnalyticsProps } from '../data/use-dashboard.ts';
 import { downloadCsv } from '../download.ts';
+import { sum } from '../figures.ts';
 import { IconDownload } from '../../shell/ui/icons.ts';
 import { AnalyticsPage } from '../parts/analytics-page.tsx';
 import { DateField } from '../../shell/ui/fields.tsx';
@@ -25,9 +25,12 @@ export default function PayoutsWorkspace({ data, pulse }: AnalyticsProps) {
   const figures = useStore(data.state);
   const { dashboard, scope } = figures;
   const now = useNow();
-  const [balanceDay, setBalanceDay] = useState(() => localDayKeyOrEmpty(now));
+  const today = useToday();
+  const [chosenDay, setChosenDay] = useState('');
+  const balanceDay = chosenDay || today;
   const formats = useFormats();
   const payouts = readPayouts(dashboard, scope);
+  const grossCents = useGrossRevenue(scope);
   const state = payoutState(payouts, now, say);
   const exportButton = (
     <Button
@@ -58,9 +61,9 @@ export default function PayoutsWorkspace({ data, pulse }: AnalyticsProps) {
         <DateField
           label={say('Show available balance on', 'Visa tillgängligt saldo den')}
           value={balanceDay}
-          onChange={setBalanceDay}
+          onChange={(day) => setChosenDay(day === today ? '' : day)}
         />
-        <Button size="xs" variant="default" onClick={() => setBalanceDay(localDayKeyOrEmpty(now))}>
+        <Button size="xs" variant="default" onClick={() => setChosenDay('')}>
           {say('Today', 'Idag')}
         </Button>
         <p>
@@ -77,7 +80,7 @@ export default function PayoutsWorkspace({ data, pulse }: AnalyticsProps) {
       </div>
       <Banner state={state} scope={scope} />
       <div className={styles.pair}>
-        <BalanceCard payouts={payouts} state={state} isToday={balanceDay === localDayKeyOrEmpty(now)} />
+        <BalanceCard payouts={payouts} grossCents={grossCents} state={state} isToday={balanceDay === today} />
         <NextBalanceCard payouts={payouts} now={now} />
       </div>
       <div className={styles.pair}>
@@ -91,6 +94,13 @@ export default function PayoutsWorkspace({ data, pulse }: AnalyticsProps) {
       </div>
     </AnalyticsPage>
   );
+}
+
+/** Before Fansly's fee, as the creators' own page tells it. */
+function useGrossRevenue(scope: string): number {
+  const { kept } = useCreators();
+  const ofScope = kept.filter(({ id }) => scope === 'all' || String(id) === scope);
+  return sum(ofScope, ({ verified_revenue_cents }) => verified_revenue_cents);
 }
 
 function Banner({ state, scope }: { state: State; scope: string }) {

@@ -28,12 +28,11 @@ test.each([
 ])('%j is %i cents', (payout, cents) => expect(payoutAmountCents(payout)).toBe(cents));
 
 test('nothing is estimated while Fansly has told nothing', () => {
-  const payouts = read({ allTimeTotal: { amount_cents: 94_200, count: 1 } });
+  const payouts = read({});
   expect(payouts).toMatchObject({
     availableCents: null,
     minimumCents: null,
     nextAt: null,
-    grossCents: 94_200,
   });
   expect(payoutState(payouts, now, say)).toMatchObject({ tone: 'neutral', title: 'Waiting for Fansly data' });
 });

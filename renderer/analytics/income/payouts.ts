@@ -24,7 +24,6 @@ export interface Payouts {
   method: string | null;
   account: string | null;
   payouts: Payout[];
-  grossCents: number;
 }
 
 const first = (record: Json, ...names: string[]): unknown =>
@@ -55,7 +54,6 @@ export function readPayouts(dashboard: Dashboard, scope: string): Payouts {
     account:
       textOf(first(record, 'payoutAccountLast4', 'payout_account_last4')) ?? payouts[0]?.account ?? null,
     payouts,
-    grossCents: Math.max(0, dashboard.allTimeTotal.amount_cents),
   };
 }
 

@@ -127,12 +127,18 @@ describe('the weeks of a month', () => {
 
 test('the export has a line for each day, and amounts that a spreadsheet reads', () => {
   const say = (_english: string, swedish: string) => swedish;
-  const rows = [row('2026-03-01', 1250, { tip_cents: 250 })];
+  const rows = [
+    row('2026-03-01', 1250, { tip_cents: 250 }),
+    row('2026-03-02', -2000, { tip_cents: 300, live_cents: 200 }),
+  ];
   expect(insightsCsv(rows, say, 'en-US').split('\n')).toEqual([
-    'Datum,Total intäkt,Prenumerationer,Medieförsäljning,Dricks,Låst text',
-    '2026-03-01,12.50,0.00,0.00,2.50,0.00',
+    'Datum,Total intäkt,Prenumerationer,Medieförsäljning,Dricks,Låst text,Livesändningar,Övrigt,Återbetalningar',
+    '2026-03-01,12.50,0.00,0.00,2.50,0.00,0.00,10.00,0.00',
+    '2026-03-02,-20.00,0.00,0.00,3.00,0.00,2.00,0.00,-25.00',
   ]);
-  expect(insightsCsv(rows, say, 'sv-SE').split('\n')[1]).toBe('2026-03-01;12,50;0,00;0,00;2,50;0,00');
+  expect(insightsCsv(rows, say, 'sv-SE').split('\n')[1]).toBe(
+    '2026-03-01;12,50;0,00;0,00;2,50;0,00;0,00;10,00;0,00',
+  );
 });
 
 test('days are added on the calendar', () => {

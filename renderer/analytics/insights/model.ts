@@ -2,7 +2,7 @@ import type { DailyRevenueRow } from '../../../shared/dashboard.ts';
 import type { Dashboard } from '../data/dashboard-data.ts';
 import { buildTopSpenders } from '../data/top-spenders.ts';
 import { addDays, daysBetween, daysUpTo } from '../days.ts';
-import { sum, validChange } from '../figures.ts';
+import { shownOfDay, sum, validChange } from '../figures.ts';
 import { highestDay } from '../overview/day-figures.ts';
 import { comparisonOf, holds, isSpan, periodOf, type Period, type PeriodChoice } from './period.ts';
 import { buildMonthWeekRows } from './weeks.ts';
@@ -11,7 +11,7 @@ type Row = Partial<DailyRevenueRow> & { date: string; amount_cents: number };
 type Pair = readonly [english: string, swedish: string];
 
 export interface Source {
-  key: 'media' | 'subscription' | 'tip' | 'locked_text' | 'live' | 'other';
+  key: 'media' | 'subscription' | 'tip' | 'locked_text' | 'live' | 'other' | 'refund';
   label: Pair;
   amount: number;
   accent: 'pink' | 'blue' | 'rose' | 'gold' | 'cyan';
@@ -91,15 +91,22 @@ function everyDay(rows: readonly Row[], { from, to }: Period, today: string): Ro
 }
 
 const amountOf = {
-  total: (row: Row) => row.amount_cents,
+  total: (row: Partial<Row>) => row.amount_cents ?? 0,
   // Older rows keep bundles apart.
-  media: (row: Row) => (row.media_cents ?? 0) + ((row as { media_set_cents?: number }).media_set_cents ?? 0),
-  subscription: (row: Row) => row.subscription_cents ?? 0,
-  tip: (row: Row) => row.tip_cents ?? 0,
-  locked_text: (row: Row) => row.locked_text_cents ?? 0,
-  live: (row: Row) => row.live_cents ?? 0,
-  other: (row: Row) => row.adjusted_cents ?? 0,
+  media: (row: Partial<Row>) =>
+    (row.media_cents ?? 0) + ((row as { media_set_cents?: number }).media_set_cents ?? 0),
+  subscription: (row: Partial<Row>) => row.subscription_cents ?? 0,
+  tip: (row: Partial<Row>) => row.tip_cents ?? 0,
+  locked_text: (row: Partial<Row>) => row.locked_text_cents ?? 0,
+  live: (row: Partial<Row>) => row.live_cents ?? 0,
+  other: (row: Partial<Row>) => Math.max(0, row.adjusted_cents ?? 0),
+  refund: (row: Partial<Row>) => Math.min(0, row.adjusted_cents ?? 0),
 };
+const kinds = ['media', 'subscription', 'tip', 'locked_text', 'live'] as const;
+
+/** What a day's kinds of income leave open of its total. Below 0 it was paid back. */
+export const restOfDay = (row: Partial<DailyRevenueRow>): number =>
+  kinds.reduce((rest, kind) => rest - amountOf[kind](row), row.amount_cents ?? 0);
 
 /** More points than the small lines can show. */
 const trendLength = 120;
@@ -114,7 +121,7 @@ function trend(rows: readonly Row[], { from, calendarDays }: Period, key: keyof 
   return amounts;
 }
 
-/** What the period's revenue is made of. What no source explains is "other". */
+/** What the period's revenue is made of: the parts add up to it. What no source explains is "other", or was paid back. */
 function revenueMix(rows: readonly Row[], total: number): { sources: Source[]; mixTotal: number } {
   const amounts = {
     media: sum(rows, amountOf.media),
@@ -123,8 +130,9 @@ function revenueMix(rows: readonly Row[], total: number): { sources: Source[]; m
     locked_text: sum(rows, amountOf.locked_text),
     live: sum(rows, amountOf.live),
   };
-  const explained = Object.values(amounts).reduce((all, amount) => all + amount, 0);
-  const other = Math.max(0, total - explained);
+  const rests = rows.map(restOfDay);
+  const other = sum(rests, (rest) => Math.max(0, rest));
+  const refunds = sum(rests, (rest) => Math.min(0, rest));
   const sources: Source[] = [
     { key: 'media', label: ['Media sales', 'Medieförsäljning'], amount: amounts.media, accent: 'pink' },
     {
@@ -138,7 +146,9 @@ function revenueMix(rows: readonly Row[], total: number): { sources: Source[]; m
     { key: 'live', label: ['Lives', 'Livesändningar'], amount: amounts.live, accent: 'cyan' },
   ];
   if (other > 0) sources.push({ key: 'other', label: ['Other', 'Övrigt'], amount: other, accent: 'blue' });
-  return { sources, mixTotal: Math.max(total, explained) };
+  if (refunds < 0)
+    sources.push({ key: 'refund', label: ['Refunds', 'Återbetalningar'], amount: refunds, accent: 'rose' });
+  return { sources, mixTotal: Math.max(total, total - refunds) };
 }
 
 /** Each day beside the one at the same place of the comparison; a missing day shifts nothing. */
@@ -152,8 +162,8 @@ function chartPoints(
   return rows.map((row) => ({
     ...row,
     tick: row.date.slice(5),
-    amount: row.amount_cents / 100,
-    previous: (before.get(addDays(comparisonFrom, daysBetween(from, row.date))) ?? 0) / 100,
+    amount: shownOfDay(row.amount_cents) / 100,
+    previous: shownOfDay(before.get(addDays(comparisonFrom, daysBetween(from, row.date)))) / 100,
   }));
 }
 

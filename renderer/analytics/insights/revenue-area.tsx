@@ -2,6 +2,7 @@ import { formatCents } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { LazyRevenueChart } from '../chart/lazy-revenue-chart.tsx';
 import { Empty } from '../../shell/ui/panel.tsx';
+import { shownOfDay } from '../figures.ts';
 import type { InsightsPoint } from './model.ts';
 import { insightsTexts as texts } from './texts.ts';
 import type { Insights } from './use-insights.ts';
@@ -36,7 +37,7 @@ function PointDetails({ point }: { point: InsightsPoint }) {
       {point.tick}
       <dl>
         <dt>{say('Revenue', 'Intäkt')}</dt>
-        <dd>{formatCents(point.amount_cents)}</dd>
+        <dd>{formatCents(shownOfDay(point.amount_cents))}</dd>
         <dt>{say('Previous', 'Jämförelse')}</dt>
         <dd>{formatCents(Math.round(point.previous * 100))}</dd>
         <dt>Media</dt>

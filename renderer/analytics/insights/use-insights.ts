@@ -1,8 +1,8 @@
 import { useMemo, useState } from 'react';
 import { useStore } from 'zustand';
-import { localDayKey, monthEndDay } from '../../shell/calendar.ts';
+import { monthEndDay } from '../../shell/calendar.ts';
 import type { AnalysisContext } from '../../shell/state/navigation.ts';
-import { useAppWindow } from '../../shell/window-context.tsx';
+import { useAppWindow, useToday } from '../../shell/window-context.tsx';
 import { isChosen, type DashboardData } from '../data/dashboard-data.ts';
 import { addDays } from '../days.ts';
 import { insightsModel } from './model.ts';
@@ -28,11 +28,11 @@ export type Insights = ReturnType<typeof useInsights>;
 
 /** The state of the insights screen and all that changes it. It starts from the link that led here. */
 export function useInsights(data: DashboardData) {
-  const { navigation, environment } = useAppWindow();
+  const { navigation } = useAppWindow();
   const figures = useStore(data.state);
   const { dashboard, scope } = figures;
   const context = useStore(navigation.state, ({ analysis }) => analysis);
-  const today = localDayKey(new Date(environment.clock.millis()));
+  const today = useToday();
   const [state, setState] = useState<InsightsState>(() => ({
     tab: 'overview',
     range: '30d',
@@ -43,14 +43,21 @@ export function useInsights(data: DashboardData) {
     month: today.slice(0, 7),
     custom: { from: addDays(today, -29), to: today },
     customComparison: { from: addDays(today, -59), to: addDays(today, -30) },
-    ...fromContext(context),
+    ...fromContext(context, today),
   }));
   const change = (part: Partial<InsightsState>) => setState((current) => ({ ...current, ...part }));
+
+  // Left open over midnight, the screen goes on with the new day.
+  const [lastToday, setLastToday] = useState(today);
+  if (lastToday !== today) {
+    setLastToday(today);
+    if (state.endDay === lastToday) change({ endDay: today, month: today.slice(0, 7) });
+  }
 
   const [adopted, setAdopted] = useState(context);
   if (adopted !== context) {
     setAdopted(context);
-    change(fromContext(context));
+    change(fromContext(context, today));
   }
 
   const { range, endDay, month, custom, compareMode, customComparison } = state;
@@ -95,13 +102,18 @@ export function useInsights(data: DashboardData) {
 }
 
 /** What a link to the screen asks for; whatever it names that the screen doesn't know is left alone. */
-function fromContext({ range, date, compare, focus }: AnalysisContext): Partial<InsightsState> {
+function fromContext(
+  { range, date, compare, focus }: AnalysisContext,
+  today: string,
+): Partial<InsightsState> {
+  const endDay = date || today;
   const tab = tabs.find((tab) => tab === focus);
   const known = periodRanges.find((known) => known === range);
   return {
     compare,
     ...(tab && { tab }),
     ...(known && { range: known }),
-    ...(date && { endDay: date, month: date.slice(0, 7) }),
+    endDay,
+    month: endDay.slice(0, 7),
   };
 }

@@ -1,5 +1,5 @@
 import type { DailyRevenueRow } from '../../../shared/dashboard.ts';
-import { isoWeekNumber, localDayKey, monthEndDay, weekStartMonday } from '../../shell/calendar.ts';
+import { isoWeekNumber, monthEndDay, weekStartMonday } from '../../shell/calendar.ts';
 import { addDays } from '../days.ts';
 import { sum, validChange } from '../figures.ts';
 
@@ -30,7 +30,7 @@ export interface WeekRow {
 export function buildMonthWeekRows(
   rows: readonly Partial<DailyRevenueRow>[],
   month: string,
-  today = localDayKey(),
+  today: string,
 ): WeekRow[] {
   const first = `${month}-01`;
   if (!/^\d{4}-\d{2}$/.test(month) || first > today) return [];

@@ -6,6 +6,7 @@ import { formatCents } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { Initial } from '../../shell/ui/initial.tsx';
 import type { TopSpender } from '../data/top-spenders.ts';
+import { shownOfDay } from '../figures.ts';
 import { IconDiamond, IconPhoto } from '../../shell/ui/icons.ts';
 import { Empty } from '../../shell/ui/panel.tsx';
 import { sparklinePath } from '../parts/sparkline.tsx';
@@ -38,7 +39,7 @@ export function InsightsSourceList({ sources, total }: { sources: readonly Sourc
           <li key={key} data-accent={accent}>
             <span>{say(...label)}</span>
             <span className={styles.bar} aria-hidden="true">
-              <i style={{ width: `${share}%` }} />
+              <i style={{ width: `${Math.max(0, share)}%` }} />
             </span>
             <b>{formatCents(amount)}</b>
             <small>{share}%</small>
@@ -63,11 +64,11 @@ export function InsightsRevenueHeatmap({ days, expanded }: { days: Days; expande
       {shown.map(({ date, amount_cents }) => (
         <li
           key={date}
-          title={`${date}: ${formatCents(amount_cents)}`}
+          title={`${date}: ${formatCents(shownOfDay(amount_cents))}`}
           style={{ '--strength': Math.max(0.12, amount_cents / top) } as CSSProperties}
         >
           <small>{formatDayLabel(date, language)}</small>
-          <b>{formatCents(amount_cents)}</b>
+          <b>{formatCents(shownOfDay(amount_cents))}</b>
         </li>
       ))}
     </ul>
@@ -82,7 +83,7 @@ export function InsightsTimeBars({ days, expanded }: { days: Days; expanded: boo
   return (
     <ul className={styles.timeBars}>
       {shown.map(({ date, amount_cents }) => (
-        <li key={date} title={formatCents(amount_cents)}>
+        <li key={date} title={formatCents(shownOfDay(amount_cents))}>
           <span>
             <i style={{ height: `${Math.max(10, (amount_cents / top) * 100)}%` }} />
           </span>

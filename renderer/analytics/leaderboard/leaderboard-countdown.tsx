@@ -8,6 +8,7 @@ import { Panel } from '../../shell/ui/panel.tsx';
 import styles from './leaderboard-countdown.module.css';
 
 /** In the computer's own time. */
+// eslint-disable-next-line no-restricted-syntax -- an hour for whoever waits in front of it, and no money
 const opening = new Date(2026, 8, 1);
 
 /** Counts down to the leaderboard, and says so once it opens. */

@@ -4,6 +4,7 @@ import { Change } from '../parts/change.tsx';
 import { Panel } from '../../shell/ui/panel.tsx';
 import { CommandSparkline, type SparklineTone } from '../parts/sparkline.tsx';
 import type { DayFigures } from './day-cards.tsx';
+import { shownOfDay } from '../figures.ts';
 import type { Bucket, OverviewPoint } from './day-figures.ts';
 import styles from './small-cards.module.css';
 
@@ -29,7 +30,7 @@ export function CategoryCards({
           <h2>{say(...label)}</h2>
           <div className={styles.row}>
             <strong>{formatCents(figures.row[bucket])}</strong>
-            <CommandSparkline values={points.map((point) => point[bucket])} tone={tone} />
+            <CommandSparkline values={points.map((point) => shownOfDay(point[bucket]))} tone={tone} />
           </div>
           <p>
             {figures.isSynced ? (

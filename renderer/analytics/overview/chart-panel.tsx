@@ -3,7 +3,7 @@ import { formatDayLabel } from '../../shell/calendar.ts';
 import { formatCents } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { LazyRevenueChart } from '../chart/lazy-revenue-chart.tsx';
-import { percentChange, sum } from '../figures.ts';
+import { percentChange, sum, shownOfDay } from '../figures.ts';
 import { Change } from '../parts/change.tsx';
 import { Choices } from '../../shell/ui/choices.tsx';
 import { Panel } from '../../shell/ui/panel.tsx';
@@ -84,9 +84,9 @@ function PointDetails({ point }: { point: OverviewPoint }) {
   return (
     <>
       {formatDayLabel(point.date, language, { weekday: 'short', month: 'short', day: 'numeric' })}
-      <strong>{formatCents(point.amount_cents)}</strong>
+      <strong>{formatCents(shownOfDay(point.amount_cents))}</strong>
       <Change
-        change={percentChange(point.amount_cents, point.previous_cents)}
+        change={percentChange(shownOfDay(point.amount_cents), point.previous_cents)}
         none={say('No prior comparison', 'Ingen tidigare jämförelse')}
       >
         {say('vs prior period', 'mot föregående period')}

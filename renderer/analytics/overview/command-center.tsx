@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { useTexts } from '../../shell/texts/texts.tsx';
-import { useAppWindow } from '../../shell/window-context.tsx';
+import { useAppWindow, useToday } from '../../shell/window-context.tsx';
 import type { AnalyticsProps } from '../data/use-dashboard.ts';
 import { AnalyticsPage } from '../parts/analytics-page.tsx';
 import { CreatorScopeChips } from '../parts/scope-chips.tsx';
@@ -24,6 +24,7 @@ export default function CommandCenterDashboard({ data, pulse }: AnalyticsProps) 
   const { dashboard, scope } = useStore(data.state);
   const [range, setRange] = useState<Range>('7d');
   const [compare, setCompare] = useState(false);
+  const today = useToday();
   const [day, setDay] = useSelectedDay();
 
   const { allTimeDailyRevenue, dailyRevenue } = dashboard;
@@ -35,7 +36,13 @@ export default function CommandCenterDashboard({ data, pulse }: AnalyticsProps) 
   const points = useMemo(() => chartPoints(days, day, range, language), [days, day, range, language]);
   const figures = dayFigures(days, day, points);
   const openAnalysis = (view: 'analytics' | 'income', focus: string) =>
-    navigation.openAnalysis(view, { range, compare, date: day, creatorId: scope, focus });
+    navigation.openAnalysis(view, {
+      range,
+      compare,
+      date: day === today ? '' : day,
+      creatorId: scope,
+      focus,
+    });
 
   return (
     <AnalyticsPage

@@ -3,7 +3,7 @@ import { formatDayLabel } from '../../shell/calendar.ts';
 import type { Language } from '../../shell/texts/texts.tsx';
 import type { Dashboard } from '../data/dashboard-data.ts';
 import { addDays, daysBetween, daysUpTo } from '../days.ts';
-import { percentChange, sum } from '../figures.ts';
+import { percentChange, shownOfDay, sum } from '../figures.ts';
 
 export const ranges = { today: 1, '7d': 7, '30d': 30 } as const;
 export type Range = keyof typeof ranges;
@@ -42,6 +42,16 @@ export function dayRows({
   return new Map(rows.filter(([date]) => date).sort(([a], [b]) => (a < b ? -1 : 1)));
 }
 
+/** The day as it shows by itself. */
+const shownDay = (row: DayRow): DayRow => ({
+  ...row,
+  amount_cents: shownOfDay(row.amount_cents),
+  subscription_cents: shownOfDay(row.subscription_cents),
+  media_cents: shownOfDay(row.media_cents),
+  tip_cents: shownOfDay(row.tip_cents),
+  locked_text_cents: shownOfDay(row.locked_text_cents),
+});
+
 const emptyDay = (date: string): DayRow => ({
   date,
   amount_cents: 0,
@@ -54,7 +64,7 @@ const emptyDay = (date: string): DayRow => ({
 
 export interface OverviewPoint extends DayRow {
   tick: string;
-  /** Dollars. */
+  /** Dollars, as each day shows. The cents keep their sign for sums. */
   amount: number;
   previous: number;
   previous_cents: number;
@@ -66,10 +76,10 @@ export function chartPoints(days: Days, day: string, range: Range, language: Lan
   const today = language === 'sv' ? 'Idag' : 'Today';
   return daysUpTo(day, length).map((date) => {
     const row = days.get(date) ?? emptyDay(date);
-    const previous_cents = days.get(addDays(date, -length))?.amount_cents ?? 0;
+    const previous_cents = shownOfDay(days.get(addDays(date, -length))?.amount_cents);
     return {
       ...row,
-      amount: row.amount_cents / 100,
+      amount: shownOfDay(row.amount_cents) / 100,
       previous: previous_cents / 100,
       previous_cents,
       tick: range === 'today' ? today : formatDayLabel(date, language),
@@ -82,8 +92,9 @@ const hopedFor = 1.15;
 
 /** What the overview tells of the chosen day. */
 export function dayFigures(days: Days, day: string, points: readonly OverviewPoint[]) {
-  const row = days.get(day) ?? emptyDay(day);
-  const before = days.get(addDays(day, -1));
+  const row = shownDay(days.get(day) ?? emptyDay(day));
+  const dayBefore = days.get(addDays(day, -1));
+  const before = dayBefore && shownDay(dayBefore);
   const mean = Math.round(sum(points, ({ amount_cents }) => amount_cents) / Math.max(points.length, 1));
   const forecastCents = Math.max(Math.round(mean * hopedFor), row.amount_cents);
   return {
@@ -97,9 +108,9 @@ export function dayFigures(days: Days, day: string, points: readonly OverviewPoi
   };
 }
 
-/** The mean over all days from the first income to the last, those without any included. */
+/** The mean over all days from the first income or refund to the last, those without any included. */
 export function allTimeDailyAverage(days: Days): number {
-  const earning = [...days.values()].filter(({ amount_cents }) => amount_cents > 0);
+  const earning = [...days.values()].filter(({ amount_cents }) => amount_cents !== 0);
   const [first, last] = [earning[0], earning.at(-1)];
   if (!first || !last) return 0;
   return Math.round(

@@ -1,19 +1,19 @@
 import { Button } from '@mantine/core';
 import { useState, type FormEvent } from 'react';
 import type { RevenueGoalProgress } from '../../../shared/dashboard.ts';
-import { formatDayLabel, localDayKey } from '../../shell/calendar.ts';
+import { formatDayLabel } from '../../shell/calendar.ts';
 import { act, messageOf } from '../../shell/data/service.ts';
 import { formatCents } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
 import { WorkButton } from '../../shell/ui/work-button.tsx';
 import { isOwner } from '../../shell/state/session.ts';
-import { useAppWindow, useAuth } from '../../shell/window-context.tsx';
+import { useAppWindow, useAuth, useToday } from '../../shell/window-context.tsx';
 import { IconTrash } from '../../shell/ui/icons.ts';
 import { DateField } from '../../shell/ui/fields.tsx';
 import { Question } from '../../shell/ui/modal.tsx';
 import { Panel } from '../../shell/ui/panel.tsx';
 import styles from './goal-card.module.css';
-import { goalForm, targetCents } from './goal-form.ts';
+import { goalForm, targetCents, type GoalForm } from './goal-form.ts';
 import { useScopeName, headline, summary, timeLeft } from './goal-texts.ts';
 
 interface RevenueGoalCardProps {
@@ -33,13 +33,16 @@ export function RevenueGoalCard(props: RevenueGoalCardProps) {
 
 function GoalCard({ goal, scope, onChange }: RevenueGoalCardProps) {
   const { say, language } = useTexts();
-  const { service, environment } = useAppWindow();
+  const { service } = useAppWindow();
   const mayChange = isOwner(useAuth().agency);
   const [editing, setEditing] = useState(false);
   const [leaving, setLeaving] = useState(false);
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState('');
-  const [form, setForm] = useState(() => goalForm(goal, localDayKey(new Date(environment.clock.millis()))));
+  const today = useToday();
+  const [typed, setForm] = useState<Partial<GoalForm>>({});
+  // What nobody has touched goes on with the day.
+  const form = { ...goalForm(goal, today), ...typed };
   const scopeName = useScopeName(goal, scope);
 
   async function save(event: FormEvent<HTMLFormElement>) {
@@ -108,20 +111,20 @@ function GoalCard({ goal, scope, onChange }: RevenueGoalCardProps) {
                 placeholder="5000"
                 autoFocus
                 value={form.target}
-                onChange={(event) => setForm({ ...form, target: event.target.value })}
+                onChange={(event) => setForm({ ...typed, target: event.target.value })}
               />
             </span>
           </label>
           <DateField
             label={say('Start date', 'Från datum')}
             value={form.startDay}
-            onChange={(startDay) => setForm({ ...form, startDay })}
+            onChange={(startDay) => setForm({ ...typed, startDay })}
           />
           <DateField
             label={say('Reach by', 'Uppnå senast')}
             min={form.startDay}
             value={form.targetDay}
-            onChange={(targetDay) => setForm({ ...form, targetDay })}
+            onChange={(targetDay) => setForm({ ...typed, targetDay })}
           />
           {error && <Failure>{error}</Failure>}
           <div className={styles.actions}>

@@ -12,6 +12,7 @@ import styles from './head.module.css';
 export function useGreeting(): string {
   const { say } = useTexts();
   const { user } = useAuth();
+  // eslint-disable-next-line no-restricted-syntax -- whoever is greeted goes by the clock beside them
   const hour = new Date(useAppWindow().environment.clock.millis()).getHours();
   const greeting =
     hour < 12

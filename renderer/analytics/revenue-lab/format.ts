@@ -1,5 +1,6 @@
 import type { RevenueLabPurchasedVariant } from '../../../shared/revenue-lab.ts';
-import { locales } from '../../shell/format.ts';
+import type { Calendar } from '../../../shared/calendar.ts';
+import { formatInstant } from '../../shell/calendar.ts';
 import type { Language, Texts } from '../../shell/texts/texts.tsx';
 
 const whole = new Intl.NumberFormat('en-US', {
@@ -15,10 +16,8 @@ export const money = (cents = 0) => (cents % 100 === 0 ? whole : exact).format(c
 export const percent = (fraction: number | null | undefined) =>
   typeof fraction === 'number' ? `${Math.round(fraction * 100)}%` : '—';
 
-export const shortDate = (instant: string | undefined, language: Language) =>
-  instant && !Number.isNaN(Date.parse(instant))
-    ? new Date(instant).toLocaleDateString(locales[language], { month: 'short', day: 'numeric' })
-    : '—';
+export const shortDate = (instant: string | undefined, calendar: Calendar, language: Language) =>
+  formatInstant(instant, calendar, language, { month: 'short', day: 'numeric' }) || '—';
 
 type Prices = Pick<
   RevenueLabPurchasedVariant,

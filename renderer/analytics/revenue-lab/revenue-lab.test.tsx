@@ -7,6 +7,7 @@ import { createService } from '../../shell/data/service.ts';
 import { textsFor } from '../../shell/texts/texts.tsx';
 import { createDashboardData, emptyDashboard } from '../data/dashboard-data.ts';
 import { filterVariants } from './best-sellers.tsx';
+import { calendarOf } from '../../../shared/calendar.ts';
 import { money, revenueLabPriceLabel } from './format.ts';
 import { createPurchaseScan, type ScanRequest } from './purchase-scan.ts';
 import { createReportData } from './report-data.ts';
@@ -116,7 +117,10 @@ test('the report is that of the period on the buttons, whatever a scan began wit
     },
   });
   const service = createService(world, () => 'unreachable');
-  const dashboard = createDashboardData(service, new Map());
+  const dashboard = createDashboardData(service, new Map(), {
+    calendar: () => calendarOf('Europe/Stockholm'),
+    clock: world.clock,
+  });
   const reports = createReportData(service, dashboard);
   const answerLast = async (body: object, status = 200) => {
     const { answer, days } = asked.at(-1)!;

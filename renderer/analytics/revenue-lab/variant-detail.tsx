@@ -2,7 +2,7 @@ import { Button } from '@mantine/core';
 import { useState } from 'react';
 import type { RevenueLabPurchasedVariant } from '../../../shared/revenue-lab.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
-import { useAppWindow } from '../../shell/window-context.tsx';
+import { useAppWindow, useCalendar } from '../../shell/window-context.tsx';
 import { IconCheck, IconCopy } from '../../shell/ui/icons.ts';
 import styles from './best-sellers.module.css';
 import { money, revenueLabPriceLabel, shortDate } from './format.ts';
@@ -15,6 +15,7 @@ export function Detail({ variant }: { variant: RevenueLabPurchasedVariant }) {
   const { say, language } = useTexts();
   const { purchases, buyers, revenueCents, minimumPriceCents, maximumPriceCents, matchLevel } = variant;
   const copy = copyOf(variant);
+  const calendar = useCalendar();
   const priceName =
     minimumPriceCents === maximumPriceCents
       ? say('Price per sale', 'Pris per köp')
@@ -27,8 +28,8 @@ export function Detail({ variant }: { variant: RevenueLabPurchasedVariant }) {
     transaction: say('Separate uncertain sale', 'Separat osäkert köp'),
   }[matchLevel];
   const facts = [
-    [say('First sold', 'Första köp'), shortDate(variant.firstSoldAt, language)],
-    [say('Last sold', 'Senaste köp'), shortDate(variant.lastSoldAt, language)],
+    [say('First sold', 'Första köp'), shortDate(variant.firstSoldAt, calendar, language)],
+    [say('Last sold', 'Senaste köp'), shortDate(variant.lastSoldAt, calendar, language)],
     [say('Revenue / buyer', 'Intäkt per köpare'), money(buyers ? Math.round(revenueCents / buyers) : 0)],
     [say('Repeat buys', 'Återköp'), String(Math.max(0, purchases - buyers))],
     [priceName, revenueLabPriceLabel(variant, say)],

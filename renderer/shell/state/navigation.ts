@@ -1,6 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { CreatorChoice } from '../../../shared/desktop-bridge.ts';
-import { localDayKey } from '../calendar.ts';
 import type { MemoryStorage } from '../memory-storage.ts';
 
 /** In the order of the rail. */
@@ -32,7 +31,7 @@ export interface NavigationState extends CreatorChoice {
 export interface AnalysisContext {
   range: string;
   compare: boolean;
-  /** A local calendar day. */
+  /** A day of the workspace's calendar; empty for today, whichever that is by then. */
   date: string;
   focus: string;
 }
@@ -59,7 +58,7 @@ export function createNavigation(memory: MemoryStorage): Navigation {
     lastCreatorId: activeCreatorId === 'all' ? '' : activeCreatorId,
     asksForPage: false,
     welcomePending: memory.getItem('crmWelcomePending') === '1',
-    analysis: { range: '7d', compare: false, date: localDayKey(), focus: 'overview' },
+    analysis: { range: '7d', compare: false, date: '', focus: 'overview' },
   }));
   const remember = () => memory.setItem('crmActiveCreatorId', state.getState().activeCreatorId);
   remember();
@@ -93,7 +92,7 @@ export function createNavigation(memory: MemoryStorage): Navigation {
         analysis: {
           range: range || current.analysis.range,
           compare: Boolean(compare),
-          date: date || localDayKey(),
+          date: date || '',
           focus: focus || 'overview',
         },
         ...(creatorId && creatorId !== 'all' && chosen(creatorId)),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { fakeEnvironment } from '../../testing/fake-environment.ts';
-import { localDayKey, monthDays } from '../calendar.ts';
+import { monthDays } from '../calendar.ts';
 import { formatCents } from '../format.ts';
 import { createMemoryStorage } from '../memory-storage.ts';
 import { textsFor } from '../texts/texts.tsx';
@@ -68,7 +68,7 @@ test('an analysis opens on its creator, and on today and the overview unless tol
   expect(navigation.state.getState()).toMatchObject({
     view: 'analytics',
     activeCreatorId: '3',
-    analysis: { compare: true, range: '30d', date: localDayKey(), focus: 'overview' },
+    analysis: { compare: true, range: '30d', date: '', focus: 'overview' },
   });
   navigation.openAnalysis(undefined, { creatorId: 5 });
   expect(navigation.state.getState()).toMatchObject({
@@ -114,7 +114,6 @@ test('money and days', () => {
     formatCents(500, 'EUR'),
     formatCents(NaN),
   ]).toEqual(['$1,234.50', '$0.00', '-$12.00', '€5.00', '$0.00']);
-  expect(localDayKey(new Date(2026, 0, 5, 0, 30))).toBe('2026-01-05');
-  const february = monthDays(new Date(2028, 1, 10));
+  const february = monthDays('2028-02-10');
   expect([february.length, february.at(-1)?.iso]).toEqual([29, '2028-02-29']);
 });

@@ -1,8 +1,10 @@
 import { useState } from 'react';
 import type { FanPurchase } from '../../../shared/fansly/fan-earnings.ts';
 import type { FanslyPpvPurchase } from '../../../shared/fansly/ppv-purchases.ts';
-import { formatCents, localDateTime, locales } from '../../shell/format.ts';
+import { formatInstant } from '../../shell/calendar.ts';
+import { formatCents } from '../../shell/format.ts';
 import { useTexts, type Texts } from '../../shell/texts/texts.tsx';
+import { useCalendar } from '../../shell/window-context.tsx';
 import { IconVideo } from '../../shell/ui/icons.ts';
 import styles from './commerce-summary.module.css';
 import { earningKind } from './earning-kinds.tsx';
@@ -18,9 +20,10 @@ export function CommercePurchaseRow({ purchase }: { purchase: FanPurchase }) {
   const [failed, setFailed] = useState(false);
   const picture = sanitizeMediaUrl(media?.thumbnailUrl);
   const message = 'messageText' in purchase ? purchase.messageText.trim() : '';
-  const time = aggregated
-    ? new Date(createdAt).toLocaleDateString(locales[language], { dateStyle: 'medium' })
-    : localDateTime(createdAt, language);
+  const time = formatInstant(createdAt, useCalendar(), language, {
+    dateStyle: 'medium',
+    ...(!aggregated && { timeStyle: 'short' }),
+  });
   return (
     <li className={styles.purchase}>
       <span className={styles.thumbnail}>

@@ -1,6 +1,8 @@
 import { useState } from 'react';
-import { formatCents, locales } from '../../shell/format.ts';
+import { formatInstant } from '../../shell/calendar.ts';
+import { formatCents } from '../../shell/format.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
+import { useCalendar } from '../../shell/window-context.tsx';
 import { IconCheck, IconVideo } from '../../shell/ui/icons.ts';
 import styles from './commerce-summary.module.css';
 import type { PurchasedVideo } from './purchased-videos.ts';
@@ -8,10 +10,8 @@ import type { PurchasedVideo } from './purchased-videos.ts';
 export function PaidVideoCard({ video, index }: { video: PurchasedVideo; index: number }) {
   const { language, say } = useTexts();
   const { title, messageText, purchasedAt, purchaseCount, bundleSize } = video;
-  const date = new Date(purchasedAt);
-  const day =
-    !Number.isNaN(date.getTime()) &&
-    date.toLocaleDateString(locales[language], { day: 'numeric', month: 'short', year: 'numeric' });
+  const options = { day: 'numeric', month: 'short', year: 'numeric' } as const;
+  const day = formatInstant(purchasedAt, useCalendar(), language, options);
   const amount = formatCents(video.amountCents, video.currency) + (bundleSize > 1 ? ' set' : '');
   return (
     <li className={styles.card} title={messageText || title}>

@@ -3,6 +3,7 @@ import { CodedError } from '../../base/errors.ts';
 import { type JsonObject, isRecord, toNullableInt } from '../../base/values.ts';
 import { requireValidAgencyId } from '../../store/agencies.ts';
 import type { Reader, Writer } from '../../store/database.ts';
+import { grossRevenue } from '../../store/running-totals.ts';
 import { ensureDefaultCreator, PLACEHOLDER_CREATOR_ID } from '../../store/defaults.ts';
 import type { CreatorRow } from '../../store/rows.ts';
 import { normalizeCreator, normalizeCrmAvatarUrl } from './creators-input.ts';
@@ -100,7 +101,7 @@ export function creatorsWithStats(db: Reader, agencyId: number, now: string): Cr
     .all<Omit<CreatorWithStats, 'connection_health'>>(
       `SELECT c.*,
          COALESCE((SELECT fan_count FROM fan_totals WHERE creator_id = c.id), 0) AS fan_count,
-         COALESCE((SELECT verified_cents FROM revenue_totals WHERE creator_id = c.id), 0) AS verified_revenue_cents,
+         ${grossRevenue} AS verified_revenue_cents,
          (SELECT COUNT(DISTINCT user_id) FROM creator_employee_assignments
           WHERE creator_id = c.id) AS employee_count
        FROM creators c

@@ -1,10 +1,11 @@
 import type { Request, RequestHandler, Response } from 'express';
 import { signedIn } from '../../auth/context.ts';
 import type { AccessScope } from '../../auth/scope.ts';
-import { type Clock, localDay } from '../../base/clock.ts';
+import type { Clock } from '../../base/clock.ts';
 import { refuse } from '../../base/errors.ts';
 import type { FreshState } from '../../base/ports.ts';
 import { recordOf, toNullableInt, toNumber } from '../../base/values.ts';
+import { workspaceCalendar } from '../../store/calendars.ts';
 import type { Writer } from '../../store/database.ts';
 import { findCreator } from './creators.ts';
 
@@ -25,7 +26,7 @@ export function createMetricsRoutes(deps: {
       refuse(404, 'Creator not found');
     }
     const now = clock.now();
-    const day = localDay(clock.millis());
+    const day = workspaceCalendar(db, agencyId).dayOf(clock.millis());
     db.transaction(() => {
       db.run(
         `INSERT INTO creator_metrics (creator_id, day, followers_count, captured_at) VALUES (?, ?, ?, ?)

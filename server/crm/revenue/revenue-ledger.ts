@@ -1,3 +1,4 @@
+import { creatorCalendar } from '../../store/calendars.ts';
 import type { Writer } from '../../store/database.ts';
 import type { RevenueEventRow } from '../../store/rows.ts';
 import { type Bucket, bucketOf } from '../../store/revenue-buckets.ts';
@@ -27,7 +28,7 @@ export interface RevenueDelta {
 export function applyRevenueDelta(db: Writer, delta: RevenueDelta): boolean {
   const { creatorId, fanId = null, eventType, amountCents, currency, createdAt, platform = 'fansly' } = delta;
   if (!(amountCents > 0)) return false;
-  const day = delta.day ?? toIsoDay(createdAt, Date.parse(createdAt));
+  const day = delta.day ?? toIsoDay(createdAt, creatorCalendar(db, creatorId), Date.parse(createdAt));
   const rawPayload = normalizeJson(delta.rawPayload);
   const sourceHash =
     delta.sourceHash ||
@@ -61,12 +62,13 @@ export function applyRevenueDelta(db: Writer, delta: RevenueDelta): boolean {
 /** Adds what was sold on the period's last day after its history was read: the day that this has filled lacks it. */
 export function addLaterSales(db: Writer, creatorId: number, period: ToldPeriod): void {
   const day = lastDay(period);
+  const calendar = creatorCalendar(db, creatorId);
   const items = db.all<RevenueEventRow>(
     `SELECT * FROM revenue_events WHERE creator_id = ? AND created_at > ? AND currency = 'USD'`,
     [creatorId, period.until],
   );
   for (const { event_type, amount_cents: amountCents, currency, created_at: createdAt } of items) {
-    if (toIsoDay(createdAt, Date.parse(createdAt)) !== day) continue;
+    if (toIsoDay(createdAt, calendar, Date.parse(createdAt)) !== day) continue;
     const bucket = bucketOf[event_type as RevenueType];
     addToDay(db, { creatorId, day, currency, bucket, amountCents, createdAt });
   }

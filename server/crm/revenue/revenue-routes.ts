@@ -5,6 +5,7 @@ import { refuse } from '../../base/errors.ts';
 import type { FreshState } from '../../base/ports.ts';
 import { type JsonObject, isRecord, recordOf, toText } from '../../base/values.ts';
 import type { Book, Booking } from '../../store/booking.ts';
+import { creatorCalendar, workspaceCalendar } from '../../store/calendars.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 import type { CreatorRow } from '../../store/rows.ts';
 import { findCreator } from '../creators/creators.ts';
@@ -16,6 +17,7 @@ import {
   isMonthAmongKnownDays,
   parseRevenueSnapshotPayload,
 } from './revenue-snapshots.ts';
+import { roundMonths } from './month-rounding.ts';
 import { addLaterSales } from './revenue-ledger.ts';
 import { normalizeMoney } from './revenue-values.ts';
 import { beginToldPeriod, readToldPeriod } from './told-days.ts';
@@ -65,11 +67,15 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; book: Book
     const { body, creator } = readReport(db, request.body);
     const { id: creatorId, agency_id: agencyId } = creator;
     const rows = rowsOf(body);
-    if (rows.length === 0 && !readToldPeriod(body.told)) refuse(400, 'rows are required');
+    const { timeZone } = workspaceCalendar(db, agencyId);
+    const told = readToldPeriod(isRecord(body.told) && { timeZone, ...body.told });
+    if (rows.length === 0 && !told) refuse(400, 'rows are required');
+    // It has changed since they were counted. The next sync counts them anew.
+    if (told && told.timeZone !== timeZone) refuse(409, 'The days are those of another time zone');
     const isRealtime = isLiveBatch(body);
     const lifetimeTotalCents = normalizeMoney(body.lifetimeTotalCents);
 
-    book(batchBooking, creatorId, { body, millis: deps.clock.millis() });
+    book(batchBooking, creatorId, { body: { ...body, told }, millis: deps.clock.millis() });
     freshState.emitState({ agencyId, creatorId, isRealtime });
     response.json({ ok: true, creatorId, appliedCount: rows.length, lifetimeTotalCents });
   }
@@ -78,7 +84,8 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; book: Book
   function lifetime(request: Request, response: Response): void {
     const { body, creator } = readReport(db, request.body);
     const lifetimeTotalCents = normalizeMoney(body.lifetimeTotalCents);
-    book(lifetimeBooking, creator.id, { lifetimeTotalCents, now: deps.clock.now() });
+    const grossCents = normalizeMoney(body.lifetimeGrossCents);
+    book(lifetimeBooking, creator.id, { lifetimeTotalCents, grossCents, now: deps.clock.now() });
     freshState.emitState({ agencyId: creator.agency_id, creatorId: creator.id, isRealtime: true });
     response.json({ ok: true, creatorId: creator.id, lifetimeTotalCents });
   }
@@ -102,14 +109,16 @@ const snapshotBooking = {
   name: 'income of a day',
   work(db: Writer, creatorId: number, { body, millis }: IncomeReport) {
     const clock = stoppedAt(millis);
-    const figures = parseRevenueSnapshotPayload(body, millis);
+    const calendar = creatorCalendar(db, creatorId);
+    const today = calendar.dayOf(millis);
+    const figures = parseRevenueSnapshotPayload(body, calendar, millis);
     return { figures, ...apply() };
 
     function apply() {
-      if (body.mode === 'absolute' && isMonthAmongKnownDays(db, creatorId, figures, clock)) {
-        return applyRestOfMonth(db, creatorId, figures, clock);
+      if (body.mode === 'absolute' && isMonthAmongKnownDays(db, creatorId, figures, today)) {
+        return applyRestOfMonth(db, creatorId, figures, today, clock.now());
       }
-      if (body.replaceMonth === true) clearCreatorMonthStats(db, creatorId, clock);
+      if (body.replaceMonth === true) clearCreatorMonthStats(db, creatorId, today);
       const applyFigures = body.mode === 'absolute' ? applyRevenueSnapshotAbsolute : applyRevenueSnapshotDiff;
       return applyFigures(db, creatorId, figures, clock.now());
     }
@@ -123,22 +132,37 @@ export const batchBooking = {
   name: 'income of many days',
   work(db: Writer, creatorId: number, { body, millis }: IncomeReport) {
     const clock = stoppedAt(millis);
+    const calendar = creatorCalendar(db, creatorId);
+    const today = calendar.dayOf(millis);
     const told = readToldPeriod(body.told);
     if (isLiveBatch(body)) markConnected(db, creatorId, clock.now());
-    const days = rowsOf(body).map(({ day, currency, totals = {}, replaceMonth }) => ({
-      ...parseRevenueSnapshotPayload({ day, currency, totals }, millis),
-      replaceMonth,
-    }));
+    // Another machine may have brought another zone meanwhile. Then the next sync counts these days anew.
+    const isOfZone = !body.told || told?.timeZone === calendar.timeZone;
+    const days = (isOfZone ? rowsOf(body) : []).map(
+      ({ day, currency, totals = {}, units, replaceMonth }) => ({
+        ...parseRevenueSnapshotPayload({ day, currency, totals, units }, calendar, millis),
+        replaceMonth,
+      }),
+    );
     const inDollars = days.filter(({ currency }) => currency === 'USD').map(({ day }) => day);
-    const toldFurther = told && beginToldPeriod(db, creatorId, told, inDollars);
+    const isTold = told && isOfZone;
+    const toldFurther = isTold
+      ? beginToldPeriod(db, creatorId, told, { toldDays: inDollars, today })
+      : undefined;
     for (const { replaceMonth, ...figures } of days) {
       // A told period has emptied its days already.
-      if (replaceMonth === true && !told) clearCreatorMonthStats(db, creatorId, clock);
+      if (replaceMonth === true && !told) clearCreatorMonthStats(db, creatorId, today);
       if (figures.day === toldFurther) continue;
       applyRevenueSnapshotAbsolute(db, creatorId, figures, clock.now());
     }
-    if (told && !toldFurther) addLaterSales(db, creatorId, told);
-    upsertCreatorLifetimeRevenue(db, creatorId, normalizeMoney(body.lifetimeTotalCents), clock.now());
+    roundMonths(db, creatorId, inDollars);
+    if (isTold && !toldFurther) addLaterSales(db, creatorId, told);
+    upsertCreatorLifetimeRevenue(
+      db,
+      creatorId,
+      { total: normalizeMoney(body.lifetimeTotalCents) },
+      clock.now(),
+    );
   },
   together(later, earlier) {
     const [told, before] = [later, earlier].map(({ body }) => readToldPeriod(body.told));
@@ -149,14 +173,16 @@ export const batchBooking = {
 
 interface LifetimeReport {
   lifetimeTotalCents: number;
+  /** 0 where it isn't known. */
+  grossCents?: number;
   now: string;
 }
 
 const lifetimeBooking = {
   name: 'lifetime income',
-  work: (db: Writer, creatorId: number, { lifetimeTotalCents, now }: LifetimeReport) =>
-    upsertCreatorLifetimeRevenue(db, creatorId, lifetimeTotalCents, now),
-  together: (later, earlier) => (later.lifetimeTotalCents >= earlier.lifetimeTotalCents ? later : earlier),
+  work: (db: Writer, creatorId: number, { lifetimeTotalCents, grossCents, now }: LifetimeReport) =>
+    upsertCreatorLifetimeRevenue(db, creatorId, { total: lifetimeTotalCents, gross: grossCents }, now),
+  together: (later) => later,
 } satisfies Booking<LifetimeReport>;
 
 export const incomeBookings = [snapshotBooking, batchBooking, lifetimeBooking];
@@ -189,13 +215,20 @@ const markConnected = (db: Writer, creatorId: number, now: string) =>
     { creatorId, now },
   );
 
-/** A lifetime total never falls. */
-function upsertCreatorLifetimeRevenue(db: Writer, creatorId: number, total: number, now: string): void {
+/** Fansly's own total, which refunds lower. Of two readings the later one holds, whichever machine brings it. */
+function upsertCreatorLifetimeRevenue(
+  db: Writer,
+  creatorId: number,
+  { total, gross = 0 }: { total: number; gross?: number },
+  now: string,
+): void {
   if (total === 0) return;
   db.run(
-    `UPDATE creators SET lifetime_revenue_cents = MAX(lifetime_revenue_cents, @total),
+    `UPDATE creators SET
+       lifetime_revenue_cents = IIF(lifetime_synced_at > @now, lifetime_revenue_cents, @total),
+       lifetime_gross_cents = COALESCE(NULLIF(@gross, 0), lifetime_gross_cents),
        lifetime_synced_at = @now, last_sync_at = @now, updated_at = @now
      WHERE id = @creatorId`,
-    { creatorId, total, now },
+    { creatorId, total, gross, now },
   );
 }

@@ -1,11 +1,10 @@
-import { currentMonthWindow } from '../../analytics/local-months.ts';
-import { type StoppedClock, localDay } from '../../base/clock.ts';
+import { type Calendar, monthOf } from '../../../shared/calendar.ts';
 import { type JsonObject, isRecord, toNumber, toText } from '../../base/values.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 import type { DailyStatRow } from '../../store/rows.ts';
 import { type Bucket, bucketOf } from '../../store/revenue-buckets.ts';
 import { applyRevenueDelta } from './revenue-ledger.ts';
-import { createRevenueSourceHash, normalizeMoney, type RevenueType, toIsoDay } from './revenue-values.ts';
+import { createRevenueSourceHash, type RevenueType, toCents, toIsoDay } from './revenue-values.ts';
 import { hasToldDay, hasToldSince } from './told-days.ts';
 
 // A snapshot states a creator's income of one day. Applied absolutely it replaces the day; as a difference it books
@@ -37,22 +36,29 @@ export interface RevenueSnapshot {
   day: string;
   currency: string;
   totals: RevenueFigures;
+  /** The total in thousandths of a dollar, as Fansly counts, where it is known. */
+  units?: number;
 }
 
-export function parseRevenueSnapshotPayload(payload: JsonObject, now: number): RevenueSnapshot {
+export function parseRevenueSnapshotPayload(
+  payload: JsonObject,
+  calendar: Calendar,
+  now: number,
+): RevenueSnapshot {
   const source = isRecord(payload.totals) ? payload.totals : payload;
   const present = (names: string[]) =>
     names.map((name) => source[name]).find((value) => value !== undefined && value !== null && value !== '');
   const totals = Object.fromEntries(
     Object.entries(figureNames).map(([figure, [cents, units]]) => [
       figure,
-      normalizeMoney(present(cents) ?? toNumber(present(units)) * 100),
+      toCents(present(cents) ?? toNumber(present(units)) * 100),
     ]),
   ) as RevenueFigures;
   return {
-    day: toIsoDay(payload.day || payload.date, now),
+    day: toIsoDay(payload.day || payload.date, calendar, now),
     currency: toText(payload.currency).toUpperCase().slice(0, 8) || 'USD',
     totals,
+    ...(Number.isInteger(payload.units) && { units: payload.units as number }),
   };
 }
 
@@ -82,16 +88,17 @@ const sum = (figures: BucketFigures) => Object.values(figures).reduce((total, va
 export function applyRevenueSnapshotAbsolute(
   db: Writer,
   creatorId: number,
-  { day, currency, totals }: RevenueSnapshot,
+  { day, currency, totals, units }: RevenueSnapshot,
   now: string,
 ): AppliedSnapshot {
   const deltaSummary = perBucket((figure) => totals[figure]);
+  const totalCents = totals.totalCents || sum(deltaSummary);
   db.transaction(() => {
     db.run(
       `INSERT INTO daily_stats (creator_id, day, currency, total_cents, subscription_cents, media_cents,
-         tip_cents, live_cents, locked_text_cents, adjusted_cents, updated_at)
+         tip_cents, live_cents, locked_text_cents, adjusted_cents, remainder, updated_at)
        VALUES (@creatorId, @day, @currency, @totalCents, @subscriptionCents, @mediaCents,
-         @tipCents, @liveCents, @lockedTextCents, @adjustedCents, @now)
+         @tipCents, @liveCents, @lockedTextCents, @adjustedCents, @remainder, @now)
        ON CONFLICT (creator_id, day, currency) DO UPDATE SET
          total_cents = excluded.total_cents,
          subscription_cents = excluded.subscription_cents,
@@ -100,10 +107,12 @@ export function applyRevenueSnapshotAbsolute(
          live_cents = excluded.live_cents,
          locked_text_cents = excluded.locked_text_cents,
          adjusted_cents = excluded.adjusted_cents,
+         remainder = excluded.remainder,
          updated_at = excluded.updated_at`,
       {
         ...deltaSummary,
-        totalCents: totals.totalCents || sum(deltaSummary),
+        totalCents,
+        remainder: units === undefined ? 0 : units - totalCents * 10,
         creatorId,
         day,
         currency,
@@ -165,9 +174,9 @@ export function isMonthAmongKnownDays(
   db: Reader,
   creatorId: number,
   { day, currency, totals }: RevenueSnapshot,
-  clock: StoppedClock,
+  today: string,
 ): boolean {
-  const { monthStart, monthEnd } = currentMonthWindow(clock);
+  const { monthStart, monthEnd } = monthOf(today);
   if (day !== monthStart) return false;
   if (hasToldSince(db, creatorId, day)) return true;
   if (isSplit(totals)) return false;
@@ -184,49 +193,50 @@ const isSplit = (figures: BucketFigures) =>
   buckets.some(([figure]) => figure !== 'adjustedCents' && figures[figure] > 0);
 
 /**
- * The month's other days are known one by one, so today gets what they leave of the month. Where its beginning isn't
- * known yet, that is what they leave.
+ * The month's total among days that are known one by one. Fansly's months aren't the workspace's to the hour, so what it
+ * has beyond them may be another month's, and today is left alone. Only where the month's beginning isn't known yet, the
+ * rest stands in for that.
  */
 export function applyRestOfMonth(
   db: Writer,
   creatorId: number,
   { currency, totals }: RevenueSnapshot,
-  clock: StoppedClock,
+  today: string,
+  now: string,
 ): AppliedSnapshot {
-  const { monthStart, monthEnd } = currentMonthWindow(clock);
-  const restDay = hasToldDay(db, creatorId, monthStart) ? localDay(clock.millis()) : monthStart;
-  const days = db.all<DailyStatRow>(
-    `SELECT * FROM daily_stats
-     WHERE creator_id = ? AND currency = ? AND day >= ? AND day < ? AND day <> ?`,
-    [creatorId, currency, monthStart, monthEnd, restDay],
-  );
-  const rest = (cents: number, column: Bucket | 'total_cents') =>
-    Math.max(0, cents - days.reduce((sum, day) => sum + day[column], 0));
-  const left = {
-    ...perBucket((figure, column) => rest(totals[figure], column)),
-    totalCents: rest(totals.totalCents, 'total_cents'),
-  };
-  const stored = storedDay(db, creatorId, restDay, currency);
-  const has = stored?.total_cents ?? 0;
-  // Where refunds took more than a day had, the day counts 0, and what is left here is more than it seems.
-  const isUnsure = totals.totalCents > 0 && days.some(({ total_cents }) => total_cents === 0);
-  if (left.totalCents < has ? isUnsure : left.totalCents === 0) {
+  const { monthStart, monthEnd } = monthOf(today);
+  if (monthStart === today || hasToldDay(db, creatorId, monthStart)) {
     return { deltaSummary: perBucket(() => 0), appliedCount: 0 };
   }
+  const days = db.all<DailyStatRow>(
+    `SELECT * FROM daily_stats
+     WHERE creator_id = ? AND currency = ? AND day > ? AND day < ?`,
+    [creatorId, currency, monthStart, monthEnd],
+  );
+  const rest = (cents: number, column: Bucket | 'total_cents') =>
+    cents - days.reduce((sum, day) => sum + day[column], 0);
+  const stored = storedDay(db, creatorId, monthStart, currency);
   const known = perBucket((_, column) => stored?.[column] ?? 0);
-  const keepsKinds = left.totalCents > 0 && !isSplit(totals) && isSplit(known);
-  const figures = keepsKinds ? { ...known, totalCents: left.totalCents } : left;
+  // A bare total says nothing of the kinds that are known.
+  const totalCents = rest(totals.totalCents, 'total_cents');
+  const kinds = isSplit(totals)
+    ? perBucket((figure, column) => rest(totals[figure], column))
+    : perBucket((figure) => (totalCents > 0 ? known[figure] : 0));
   return applyRevenueSnapshotAbsolute(
     db,
     creatorId,
-    { day: restDay, currency, totals: figures },
-    clock.now(),
+    {
+      day: monthStart,
+      currency,
+      totals: { ...kinds, totalCents },
+    },
+    now,
   );
 }
 
 /** Clears the creator's days of the month that it is now, whatever month the figures to come are of. */
-export function clearCreatorMonthStats(db: Writer, creatorId: number, clock: StoppedClock): void {
-  const { monthStart, monthEnd } = currentMonthWindow(clock);
+export function clearCreatorMonthStats(db: Writer, creatorId: number, today: string): void {
+  const { monthStart, monthEnd } = monthOf(today);
   db.run('DELETE FROM daily_stats WHERE creator_id = ? AND day >= ? AND day < ?', [
     creatorId,
     monthStart,

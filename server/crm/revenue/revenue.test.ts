@@ -1,15 +1,16 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { type TestService, startTestService } from '../../testing/test-service.ts';
+import { calendarOf } from '../../../shared/calendar.ts';
 import { applyRevenueDelta } from './revenue-ledger.ts';
 import { normalizeMoney, normalizeRevenueType, toIsoDay } from './revenue-values.ts';
-
-// Ahead of UTC, so that a local evening lies on the day after its UTC day.
-process.env.TZ = 'Pacific/Auckland';
 
 let service: TestService;
 let agencyId: number;
 beforeAll(async () => {
-  service = await startTestService(); // 2026-03-11 01:00 in Auckland
+  service = await startTestService({
+    // Ahead of UTC, so that an evening lies on the day after its UTC day: it is 2026-03-11 01:00 there.
+    env: { TZ: 'Pacific/Auckland' },
+  });
   agencyId = service.owner().agencyId;
 });
 afterAll(() => service.stop());
@@ -55,7 +56,9 @@ describe('values', () => {
     ['yesterday', '2026-03-11'],
     ['5', '2026-03-11'],
     ['', '2026-03-11'],
-  ])('%j falls on %s', (value, day) => expect(toIsoDay(value, service.clock.millis())).toBe(day));
+  ])('%j falls on %s', (value, day) =>
+    expect(toIsoDay(value, calendarOf('Pacific/Auckland'), service.clock.millis())).toBe(day),
+  );
 
   test('money is whole cents and never negative', () => {
     expect(['abc', -5, 12.5, '7', null].map(normalizeMoney)).toEqual([0, 0, 13, 7, 0]);
@@ -177,13 +180,13 @@ describe('snapshots', () => {
       4500,
     );
 
-    // What a page shows of the whole month, and a sale since the history, belong to today.
+    // What Fansly's month has beyond the days may be another month's. A sale since the history belongs to today.
     const month = { day: '2026-03-01', mode: 'absolute', totals: { total: 37, media: 37 } };
     await report(creatorId, { ...month, replaceMonth: true });
-    expect(days(creatorId)).toEqual([...told, '2026-03-11 USD 700 0 700 0 0']);
+    expect(days(creatorId)).toEqual(told);
     service.clock.advance(60_000);
     await buy('new', service.clock.now());
-    expect(days(creatorId)).toEqual([...told, '2026-03-11 USD 2200 0 2200 0 0']);
+    expect(days(creatorId)).toEqual([...told, '2026-03-11 USD 1500 0 1500 0 0']);
 
     // The answer may be older than the last sale, and than what is known of today.
     const today = { day: '2026-03-11', totals: { total: 7, media: 7 } };
@@ -198,7 +201,7 @@ describe('snapshots', () => {
     expect(days(creatorId)).toEqual([told[0], '2026-03-11 USD 700 0 700 0 0']);
   });
 
-  test("a bare total of the month fills up today and keeps what is known of today's kinds of income", async () => {
+  test('a bare total of the month leaves today alone, and stands for a beginning that nobody has told', async () => {
     const creatorId = service.creator(agencyId);
     const today = '2026-03-11';
     const bare = (total: number) =>
@@ -208,30 +211,22 @@ describe('snapshots', () => {
       { day: '2026-03-05', totals: { total: 20, media: 20 } },
       { day: today, totals: { total: 7, media: 5, tips: 2 } },
     ];
-    const earlier = '2026-03-05 USD 2000 0 2000 0 0';
-    const kinds = '0 500 200 0';
-    const nothing = '0 0 0 0 0';
+    const known = ['2026-03-05 USD 2000 0 2000 0 0', `${today} USD 700 0 500 200 0`];
     await report(creatorId, { rows, told }, '/batch');
-    for (const [total, stored] of [
-      [27, `700 ${kinds}`],
-      [30, `1000 ${kinds}`],
-      [28, `800 ${kinds}`],
-      [12, nothing],
-    ] as const) {
+    for (const total of [27, 30, 12, 0]) {
       await bare(total);
-      expect(days(creatorId)).toEqual([earlier, `${today} USD ${stored}`]);
+      expect(days(creatorId)).toEqual(known);
     }
 
-    // More was refunded on some day than sold, so the month's total is less than its days.
-    const emptied = { day: '2026-03-04', totals: { total: 0 } };
-    await report(creatorId, { rows: [emptied, ...rows], told }, '/batch');
-    for (const [total, stored] of [
-      [30, `1000 ${kinds}`],
-      [12, `1000 ${kinds}`],
-      [0, nothing],
-    ] as const) {
-      await bare(total);
-      expect(days(creatorId)).toEqual([`2026-03-04 USD ${nothing}`, earlier, `${today} USD ${stored}`]);
+    const late = service.creator(agencyId, 'late');
+    await report(late, { rows, told: { ...told, fromDay: '2026-03-04' } }, '/batch');
+    for (const [total, rest] of [
+      [30, 300],
+      [12, -1500],
+    ]) {
+      const figures = { day: '2026-03-01', mode: 'absolute', replaceMonth: true, totals: { total } };
+      await report(late, figures);
+      expect(days(late)).toEqual([`2026-03-01 USD ${rest} 0 0 0 0`, ...known]);
     }
 
     // Before any history: sales alone have filled the days.
@@ -277,7 +272,7 @@ describe('snapshots', () => {
     expect((await service.owner().post('/api/revenue/sync-complete', {})).status).toBe(401);
   });
 
-  test('a lifetime total only rises', async () => {
+  test('a lifetime total follows Fansly’s, also down', async () => {
     const creatorId = service.creator(agencyId);
     const post = (lifetimeTotalCents: number) =>
       service.shell.post('/api/revenue/lifetime', {
@@ -287,7 +282,7 @@ describe('snapshots', () => {
       });
     for (const total of [500, 300, -1]) expect((await post(total)).status).toBe(200);
     expect(creatorRow(creatorId)).toMatchObject({
-      lifetime_revenue_cents: 500,
+      lifetime_revenue_cents: 300,
       lifetime_synced_at: service.clock.now(),
     });
   });

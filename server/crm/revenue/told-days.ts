@@ -2,9 +2,14 @@
  * Fansly's history of a creator's income tells every day of a period, also those without any: they are not in it. What
  * else is known of such a day, such as a purchase read from its message, is in Fansly's figure already or lies on the
  * day on which it was paid, so it adds nothing to the day.
+ *
+ * Days are only the same in one time zone. A period that was told in another, or by an older build that didn't note it,
+ * counts as unknown: it is read again.
  */
-import { localDay, parseInstant } from '../../base/clock.ts';
+import { calendarOf, isTimeZone } from '../../../shared/calendar.ts';
+import { parseInstant } from '../../base/clock.ts';
 import { isRecord, parseJsonArray, toText } from '../../base/values.ts';
+import { creatorCalendar } from '../../store/calendars.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 
 export interface ToldPeriod {
@@ -12,24 +17,34 @@ export interface ToldPeriod {
   fromDay: string;
   /** The instant up to which the history goes. */
   until: string;
+  /** In which its days were counted. */
+  timeZone: string;
 }
 
 export function readToldPeriod(value: unknown): ToldPeriod | null {
   if (!isRecord(value)) return null;
   const until = parseInstant(toText(value.until));
+  const { timeZone } = value;
   const fromDay = toText(value.fromDay);
-  if (!/^\d{4}-\d\d-\d\d$/.test(fromDay) || Number.isNaN(until)) return null;
-  return { fromDay, until: new Date(until).toISOString() };
+  if (!/^\d{4}-\d\d-\d\d$/.test(fromDay) || Number.isNaN(until) || !isTimeZone(timeZone)) return null;
+  return { fromDay, until: new Date(until).toISOString(), timeZone };
 }
 
 /** The periods that have been told, with gaps between them; the oldest first. */
 export function toldPeriodsOf(db: Reader, creatorId: number): ToldPeriod[] {
   const periods = db.value<string>('SELECT periods FROM revenue_coverage WHERE creator_id = ?', [creatorId]);
-  return parseJsonArray(periods).flatMap((period) => readToldPeriod(period) ?? []);
+  if (!periods) return [];
+  const { timeZone } = creatorCalendar(db, creatorId);
+  return parseJsonArray(periods)
+    .flatMap((period) => readToldPeriod(period) ?? [])
+    .filter((period) => period.timeZone === timeZone);
 }
 
 /** The last day of which the period tells anything. */
-export const lastDay = ({ until }: ToldPeriod) => localDay(Date.parse(until) - 1);
+export const lastDay = ({ until, timeZone }: ToldPeriod) => calendarOf(timeZone).dayOf(Date.parse(until) - 1);
+
+/** The day on which the period ends, of which it may tell nothing. */
+const endDay = ({ until, timeZone }: ToldPeriod) => calendarOf(timeZone).dayOf(Date.parse(until));
 
 /**
  * Empties the period's days but for `toldDays`, which the history fills itself, and remembers that it has told them.
@@ -40,19 +55,27 @@ export function beginToldPeriod(
   db: Writer,
   creatorId: number,
   period: ToldPeriod,
-  toldDays: readonly string[],
+  { toldDays, today }: { toldDays: readonly string[]; today: string },
 ): string | undefined {
   const known = toldPeriodsOf(db, creatorId);
   const last = lastDay(period);
-  const endsWithin = localDay(Date.parse(period.until)) === last;
+  const endsWithin = endDay(period) === last;
   const isToldFurther =
     endsWithin && known.some(({ fromDay, until }) => until > period.until && fromDay <= last);
   const toldFurther = isToldFurther ? last : undefined;
+  // Whoever counted in a zone further east has begun a day that isn't here yet.
   db.run(
     `DELETE FROM daily_stats
-     WHERE creator_id = ? AND currency = 'USD' AND day >= ? AND day <= ? AND day IS NOT ?
-       AND day NOT IN (SELECT value FROM json_each(?))`,
-    [creatorId, period.fromDay, last, toldFurther ?? null, JSON.stringify(toldDays)],
+     WHERE creator_id = @creatorId AND currency = 'USD' AND (day BETWEEN @fromDay AND @last OR day > @today)
+       AND day IS NOT @toldFurther AND day NOT IN (SELECT value FROM json_each(@toldDays))`,
+    {
+      creatorId,
+      fromDay: period.fromDay,
+      last,
+      today,
+      toldFurther: toldFurther ?? null,
+      toldDays: JSON.stringify(toldDays),
+    },
   );
   const periods = joinPeriods([...known, period]);
   const { fromDay, until } = periods.at(-1)!;
@@ -68,7 +91,7 @@ function joinPeriods(periods: readonly ToldPeriod[]): ToldPeriod[] {
   const joined: ToldPeriod[] = [];
   for (const period of periods.toSorted((a, b) => a.fromDay.localeCompare(b.fromDay))) {
     const before = joined.at(-1);
-    if (!before || localDay(Date.parse(before.until)) < period.fromDay) joined.push({ ...period });
+    if (!before || endDay(before) < period.fromDay) joined.push({ ...period });
     else if (before.until < period.until) before.until = period.until;
   }
   return joined;
@@ -77,7 +100,8 @@ function joinPeriods(periods: readonly ToldPeriod[]): ToldPeriod[] {
 export function hasToldInstant(db: Reader, creatorId: number, instant: string): boolean {
   const time = parseInstant(instant);
   return toldPeriodsOf(db, creatorId).some(
-    ({ fromDay, until }) => localDay(time) >= fromDay && time <= Date.parse(until),
+    ({ fromDay, until, timeZone }) =>
+      calendarOf(timeZone).dayOf(time) >= fromDay && time <= Date.parse(until),
   );
 }
 
@@ -87,6 +111,4 @@ export const hasToldSince = (db: Reader, creatorId: number, day: string): boolea
 
 /** Whether the history has told the day from its beginning to its end. */
 export const hasToldDay = (db: Reader, creatorId: number, day: string): boolean =>
-  toldPeriodsOf(db, creatorId).some(
-    ({ fromDay, until }) => day >= fromDay && day < localDay(Date.parse(until)),
-  );
+  toldPeriodsOf(db, creatorId).some((period) => day >= period.fromDay && day < endDay(period));
