@@ -61,6 +61,19 @@ test.each([
   expect(pages.map(({ focusCount }) => focusCount)).toEqual(expected);
 });
 
+test('a message that finds its chat by itself leaves the keyboard where the user writes', async () => {
+  const window = await createTestApp().open();
+  const page = open(window, 1);
+  doesJob(page, 'stage-composer', () => ({ ok: true }));
+  const message = { priceCents: 500, paidMedia: [{}], previewMedia: [], stagedFor: { groupId: '5' } };
+  const focused = [];
+  for (const composerPayload of [message, { ...message, previewMedia: [{}] }]) {
+    await window.page.asks('fansly:stage-composer', { creatorId: '1', partition: '', composerPayload });
+    focused.push(page.focusCount);
+  }
+  expect(focused).toEqual([0, 1]);
+});
+
 test('a window closed during a send is only out of sight until the message is booked', async () => {
   const { open: start, clock } = createTestApp();
   const window = await start();

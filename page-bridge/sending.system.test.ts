@@ -125,6 +125,15 @@ test('a message survives a page that hangs, and goes to nobody when another chat
   await vi.waitUntil(() => page.run<boolean>('document.body.innerText.includes("Media Vault")'), patient);
   await page.run(`document.querySelector('a[href="/messages/${kim.groupId}"]').click()`);
   expect(await forSam).toEqual({ ok: false, reason: 'chat_changed', received: [] });
+
+  const forSamFromHere = { ...script(chat), previewMedia: [], stagedFor: { groupId: chat.chat.groupId } };
+  for (const request of [
+    { ...forSamFromHere, text: 'Words alone', paidMedia: [], priceCents: 0, stageMode: 'quick' },
+    { ...forSamFromHere, text: 'For sale' },
+  ]) {
+    expect(await chat.stage(request)).toMatchObject({ ok: true });
+  }
+  expect(chat.received().slice(1)).toEqual([['Words alone'], ['For sale', 1_500]]);
   expect(kim.messages).toEqual([]);
 });
 

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { Clock } from '../../shared/clock.ts';
 import type { PageOperationResult } from '../../shared/desktop-bridge.ts';
 import type { FanslySite } from '../../shared/fansly/site.ts';
+import { needsOpenChat } from '../../shared/fansly/staging.ts';
 import { desktopSize, type HiddenViews } from '../browser-view-lifecycle.ts';
 import type { WindowChannels } from '../window/channels.ts';
 import { text } from '../window/fields.ts';
@@ -25,6 +26,20 @@ const BOOKING_MS = 5_000;
 const LOAD_MS = 20_000;
 
 const fields = z.record(z.string(), z.unknown()).catch({});
+
+const media = z.array(z.unknown()).catch([]);
+const messageShape = z.object({
+  priceCents: z.number().catch(0),
+  paidMedia: media,
+  previewMedia: media,
+  stagedFor: z.object({ groupId: text }).catch({ groupId: '' }),
+});
+
+/** What finds its chat by itself is sent beside the user, who may write elsewhere by now. */
+function needsKeyboard(payload: Record<string, unknown>): boolean {
+  const { stagedFor, ...message } = messageShape.parse(payload);
+  return needsOpenChat(message, stagedFor);
+}
 
 export function answerStaging(
   channels: WindowChannels,
@@ -59,7 +74,7 @@ export function answerStaging(
     const page = findFanslyPage(partition, creatorId);
     if (!page) return { ok: false, reason: 'no_webview' };
     try {
-      await page.focus();
+      if (needsKeyboard(payload)) await page.focus();
       return await doPageWork(page, job, payload);
     } catch (error) {
       return { ok: false, reason: (error as Error).message || failure };

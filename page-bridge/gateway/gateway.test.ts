@@ -41,6 +41,30 @@ const load = () =>
   });
 
 describe('the queue', () => {
+  it('lets an idle request go for a person’s, and repeats it when nothing else is left', async () => {
+    const gateway = load();
+    const late = new Set(['idle']);
+    answer = (path) =>
+      late.delete(path)
+        ? new Promise((_resolve, reject) => {
+            const { signal } = sent.at(-1)!;
+            signal.addEventListener('abort', () => reject(signal.reason as Error));
+          })
+        : envelope(path);
+    const idle = gateway.dovraFanslyFetch(api('idle'), { dovraPriority: 'idle' });
+    await clock.pass(4_000);
+    void gateway.dovraFanslyFetch(api('background'));
+    void gateway.dovraFanslyFetch(api('send'), { dovraPriority: 50 });
+    await clock.pass(10_000);
+    expect(await (await idle).json()).toMatchObject({ response: 'idle' });
+    expect(sent.map(({ path, at }) => [path, at])).toEqual([
+      ['idle', 0],
+      ['send', 4_000],
+      ['background', 5_500],
+      ['idle', 7_000],
+    ]);
+  });
+
   it('starts requests 1.5 s apart, urgent ones first, also one that came during the wait', async () => {
     const gateway = load();
     void gateway.dovraFanslyFetch(api('a'));

@@ -22,16 +22,44 @@ export function createRequestQueue({ clock, rateLimit, send }: QueueNeeds) {
   let running = false;
   /** Settles when the next request may start. */
   let gap = Promise.resolve();
+  /** The idle request that is under way. */
+  let idle: AbortController | null = null;
 
   function dovraFanslyFetch(address: string, options: FanslyRequestOptions = {}): Promise<Response> {
     const { dovraPriority, dovraTimeoutMs, dovraOnLeaving, ...request } = options;
+    const priority = priorityOf(dovraPriority);
+    const send = (init: RequestInit) => start(address, init, deadlineOf(dovraTimeoutMs), dovraOnLeaving);
     return new Promise((resolve, reject) => {
-      entries.push({
-        priority: priorityOf(dovraPriority),
-        run: () => start(address, request, deadlineOf(dovraTimeoutMs), dovraOnLeaving).then(resolve, reject),
-      });
+      const run = () =>
+        (priority < 0 ? sendIdly(send, request, again) : send(request)).then(
+          (response) => void (response && resolve(response)),
+          reject,
+        );
+      const again = () => void entries.push({ priority, run });
+      again();
+      // Fansly may take seconds for what nobody waits for.
+      if (priority > 0) idle?.abort();
       void pumpDovraFanslyRequestQueue();
     });
+  }
+
+  /** Gives way to what a person waits for, and then comes once more. */
+  async function sendIdly(
+    send: (init: RequestInit) => Promise<Response>,
+    request: RequestInit,
+    again: () => void,
+  ): Promise<Response | null> {
+    const way = (idle = new AbortController());
+    const signal = request.signal ? AbortSignal.any([request.signal, way.signal]) : way.signal;
+    try {
+      return await send({ ...request, signal });
+    } catch (error) {
+      if (!way.signal.aborted) throw error;
+      again();
+      return null;
+    } finally {
+      idle = null;
+    }
   }
 
   async function pumpDovraFanslyRequestQueue() {
