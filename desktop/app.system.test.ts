@@ -32,20 +32,24 @@ test('creators stay signed in, each alone, in pages that no other page may frame
   });
 });
 
-test('a new sign-in survives the sudden death of the browser', async () => {
+test('a sign-in two seconds before everything dies at once is kept, its local storage too', async () => {
   const userData = temporaryFolder();
   const sites = await startTwoSites();
   const { embed, platform, quit } = await startRealApp({ userData, sites });
-  await embed(first, '/sign-in?name=ada');
+  const page = await embed(first, '/sign-in?name=ada');
+  await page.run('localStorage.setItem("session_token", "secret")');
   await new Promise((resolve) => setTimeout(resolve, 2_000));
   const lost = new Promise((resolve) => platform.on('lost', resolve));
   const browser = Number(readlinkSync(join(userData, 'Browser/SingletonLock')).split('-').at(-1));
-  process.kill(browser, 'SIGKILL');
+  // With all its helpers, as in a power cut: none of them gets to write anything.
+  process.kill(-browser, 'SIGKILL');
   await lost;
   await quit();
 
   const after = await startRealApp({ userData, sites });
-  expect(await (await after.embed(first)).run(heading)).toBe('Signed in as ada');
+  expect(await (await after.embed(first)).run(`[${heading}, localStorage.getItem('session_token')]`)).toEqual(
+    ['Signed in as ada', 'secret'],
+  );
 });
 
 test('a sign-in moves from its link to its creator, with what the page keeps in local storage', async () => {

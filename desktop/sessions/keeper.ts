@@ -12,8 +12,8 @@ import type { Page, Partition, Platform } from '../platform/platform.ts';
 import type { WriteRuntimeLog } from '../runtime/log.ts';
 
 const cookieCheckpointDelay = 1_000;
-/** A page that writes cookies without a pause can't put the checkpoint off for longer. */
-const longestCookieDelay = 10_000;
+/** A page that writes cookies without a pause can't put the checkpoint off for longer: one of them may be a sign-in. */
+const longestCookieDelay = 1_500;
 const checkpointInterval = 90_000;
 
 export type ApiHeaders = Readonly<Record<string, string>>;

@@ -38,6 +38,8 @@ const switches = ({ profile, headless, resolverRules, certificate }: BrowserOpti
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
+  // A sign-in lives in local storage too, which would be on disk only seconds later.
+  '--enable-aggressive-domstorage-flushing',
   // A purchase is announced with a sound, whether or not somebody has clicked before.
   '--autoplay-policy=no-user-gesture-required',
   '--no-startup-window',
