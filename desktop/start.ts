@@ -5,10 +5,12 @@ import { pathToFileURL } from 'node:url';
 import pageBridge from '../page-bridge/main.ts?script';
 import { systemClock } from '../shared/clock.ts';
 import { fanslySite } from '../shared/fansly/site.ts';
+import { proxiedFetch } from '../shared/proxied-fetch.ts';
 import { createDesktopApp } from './app.ts';
 import { readConfiguration, type Configuration } from './configuration.ts';
 import { createChromiumPlatform } from './platform/chromium/platform.ts';
 import { appFolders } from './platform/folders.ts';
+import { systemProxy } from './platform/system/system-proxy.ts';
 import type { LocalSites } from './platform/platform.ts';
 import { reportStartupFailure } from './startup-failure.ts';
 
@@ -20,7 +22,7 @@ interface Surroundings {
 }
 
 /** Starts the app as this machine's user has it. The caller is a bundle one folder below `build`. */
-export async function startDovra({ localSites, http = fetch }: Surroundings = {}): Promise<void> {
+export async function startDovra({ localSites, http }: Surroundings = {}): Promise<void> {
   const appRoot = join(import.meta.dirname, '../..');
   const { version } = JSON.parse(readFileSync(join(appRoot, 'package.json'), 'utf8')) as { version: string };
   const folders = appFolders(appName);
@@ -39,12 +41,13 @@ export async function startDovra({ localSites, http = fetch }: Surroundings = {}
     if (choice === 'restart') platform.relaunch();
     return process.exit(choice === 'restart' ? 0 : 1);
   }
+  const env = { ...process.env, ...(await systemProxy()) };
   const app = createDesktopApp({
     platform,
     configuration,
-    env: process.env,
+    env,
     clock: systemClock,
-    http,
+    http: http ?? (await proxiedFetch(env, (message) => console.warn(`[dovra] ${message}`))),
     system: process.platform,
     home: homedir(),
     folders,

@@ -1,4 +1,5 @@
 import type { Socket } from 'node:net';
+import { proxiedFetch } from '../shared/proxied-fetch.ts';
 import type { ServiceMessage, ShellMessage } from '../shared/service-messages.ts';
 import { systemClock } from './base/clock.ts';
 import { findAppRoot, loadEnvironment } from './base/env-files.ts';
@@ -7,9 +8,8 @@ import { readSettings, secretsOf } from './base/settings.ts';
 import { createService } from './core/service.ts';
 
 const appRoot = findAppRoot(import.meta.dirname);
-const settings = readSettings(loadEnvironment(appRoot, process.env), appRoot, (message) =>
-  console.warn(message),
-);
+const environment = loadEnvironment(appRoot, process.env);
+const settings = readSettings(environment, appRoot, (message) => console.warn(message));
 const log = createLog(secretsOf(settings));
 /** Speaks to the desktop shell, if that has started this process. Done when it is on its way. */
 const tellShell = (message: ServiceMessage) =>
@@ -19,7 +19,8 @@ const tellShell = (message: ServiceMessage) =>
   });
 
 try {
-  const service = await createService({ settings, clock: systemClock, log, http: fetch });
+  const http = await proxiedFetch(environment, (message) => log.warn(message));
+  const service = await createService({ settings, clock: systemClock, log, http });
   // The shell holds the port itself, and hands the connections over.
   const port = process.send ? settings.port : await service.listen();
   log.info(`Dovra running at http://localhost:${port}`);
