@@ -28,10 +28,10 @@ export function createRequestQueue({ clock, rateLimit, send }: QueueNeeds) {
   function dovraFanslyFetch(address: string, options: FanslyRequestOptions = {}): Promise<Response> {
     const { dovraPriority, dovraTimeoutMs, dovraOnLeaving, ...request } = options;
     const priority = priorityOf(dovraPriority);
-    const send = (init: RequestInit) => start(address, init, deadlineOf(dovraTimeoutMs), dovraOnLeaving);
+    const ask = (init: RequestInit) => start(address, init, deadlineOf(dovraTimeoutMs), dovraOnLeaving);
     return new Promise((resolve, reject) => {
       const run = () =>
-        (priority < 0 ? sendIdly(send, request, again) : send(request)).then(
+        (priority < 0 ? askIdly(ask, request, again) : ask(request)).then(
           (response) => void (response && resolve(response)),
           reject,
         );
@@ -44,15 +44,15 @@ export function createRequestQueue({ clock, rateLimit, send }: QueueNeeds) {
   }
 
   /** Gives way to what a person waits for, and then comes once more. */
-  async function sendIdly(
-    send: (init: RequestInit) => Promise<Response>,
+  async function askIdly(
+    ask: (init: RequestInit) => Promise<Response>,
     request: RequestInit,
     again: () => void,
   ): Promise<Response | null> {
     const way = (idle = new AbortController());
     const signal = request.signal ? AbortSignal.any([request.signal, way.signal]) : way.signal;
     try {
-      return await send({ ...request, signal });
+      return await ask({ ...request, signal });
     } catch (error) {
       if (!way.signal.aborted) throw error;
       again();
