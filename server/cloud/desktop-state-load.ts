@@ -76,6 +76,12 @@ async function hydrate(
         present.map(([, table]) => table),
       ),
     );
+    staging.write(() =>
+      db.run(
+        `UPDATE ${staging.name('notes')} SET author_user_id = (SELECT id FROM users WHERE email = author_email)
+         WHERE author_email IS NOT NULL`,
+      ),
+    );
     await inSlices(staging.finish());
     // Another workspace may have other creators under the same ids.
     const remaining = `SELECT id FROM creators JOIN ${staging.name('creators')} USING (id, agency_id, created_at)`;
@@ -132,6 +138,8 @@ function* insertRows(
     }
     const values = kept.map((name) => {
       if (name === 'agency_id') return agencyId;
+      // Agencies have other ids on each machine, and an avatar is shown only where it was uploaded.
+      if (name === 'crm_avatar_agency_id' && row[name] === row.agency_id) return agencyId;
       const value = sqliteStateValue(row[name]);
       // Copies of older builds hold the pictures of what was sold.
       return name === pictured && typeof value === 'string' ? textWithoutPictures(value) : value;

@@ -57,6 +57,34 @@ const restore = async (db: Store, value: unknown, agencyId = 3) =>
   createHydrateDesktopState(db)(agencyId, await state(value));
 const ids = (rows: { id: number }[]) => rows.map(({ id }) => id);
 
+test('notes keep their authors and creators their pictures where agencies and accounts have other ids', async () => {
+  const db = database();
+  db.exec(`INSERT INTO users (id, email, password_hash, display_name) VALUES
+    (1, 'max@example.com', '', 'Max'), (2, 'eve@example.com', '', 'Eve')`);
+  const note = { fan_id: 2, body: '', created_at: '2026-03-10', updated_at: '2026-03-10', author_user_id: 1 };
+  await restore(db, {
+    creators: [
+      { id: 2, agency_id: 9, platform_creator_id: 'handle:two', crm_avatar_agency_id: 9 },
+      { id: 3, agency_id: 9, platform_creator_id: 'handle:three', crm_avatar_agency_id: 4 },
+    ],
+    fans: [{ id: 2, creator_id: 2, platform_fan_id: '700' }],
+    notes: [
+      { ...note, id: 1, author_email: 'eve@example.com' },
+      { ...note, id: 2, author_email: 'kim@example.com' },
+      { ...note, id: 3 },
+    ],
+  });
+  expect(db.all('SELECT author_user_id AS id FROM notes ORDER BY notes.id')).toEqual([
+    { id: 2 },
+    { id: null },
+    { id: 1 },
+  ]);
+  expect(db.all('SELECT crm_avatar_agency_id AS id FROM creators ORDER BY creators.id')).toEqual([
+    { id: 3 },
+    { id: 4 },
+  ]);
+});
+
 test('the placeholder stays out, and no row names one that isn’t there', async () => {
   const document = await exported(filled());
   expect(Object.keys(document).slice(0, 3)).toEqual(['version', 'creators', 'scripts']);

@@ -169,6 +169,8 @@ export const notes = table(
     id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
     fan_id: 'INTEGER NOT NULL REFERENCES fans(id) ON DELETE CASCADE',
     author_user_id: 'INTEGER',
+    /** Each machine gives its accounts ids of its own. */
+    author_email: 'TEXT',
     body: 'TEXT NOT NULL',
     created_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
     updated_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',

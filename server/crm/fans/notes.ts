@@ -28,9 +28,9 @@ export function createNoteRoutes(deps: {
     const fan = requireFanAccess(deps, request, request.params.id);
     const body = noteBody(request) || refuse(400, 'Note is required');
     const { id } = db.run(
-      `INSERT INTO notes (fan_id, author_user_id, body, created_at, updated_at)
-       VALUES (@fanId, @userId, @body, @now, @now)`,
-      { fanId: fan.id, userId: user.id, body, now: clock.now() },
+      `INSERT INTO notes (fan_id, author_user_id, author_email, body, created_at, updated_at)
+       VALUES (@fanId, @userId, @email, @body, @now, @now)`,
+      { fanId: fan.id, userId: user.id, email: user.email, body, now: clock.now() },
     );
     deps.freshState.emitState({ agencyId: agency.id, fanId: fan.id, creatorId: fan.creator_id });
     response.status(201).json({ ok: true, note: readNote(id) });
