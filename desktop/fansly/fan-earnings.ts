@@ -29,12 +29,15 @@ const provenPurchase = z.looseObject({
   amountCents: z.number().positive(),
 });
 
+const cents = z.number();
+const ledgerTotals = z.object({ media: cents, media_set: cents, tip: cents, live: cents });
+
 /** Records what Fansly proves of a fan's purchases and tips. */
 export type ImportFanBooks = (page: Page, books: PageOperationResult) => Promise<void>;
 
 export const createImportFanBooks =
   (persistPurchase: PersistRevenueLabPurchase, reportLedgerTips: ReportLedgerTips): ImportFanBooks =>
-  async (page, { ok, fan, purchases }) => {
+  async (page, { ok, fan, purchases, totals, partial }) => {
     if (!ok || !(fan as { platformFanId?: string } | null)?.platformFanId || !Array.isArray(purchases))
       return;
     const proven = purchases.flatMap((purchase) => provenPurchase.safeParse(purchase).data ?? []);
@@ -42,7 +45,10 @@ export const createImportFanBooks =
       proven.slice(0, MAX_IMPORTS).map((purchase) => persistPurchase(page, { ...purchase, fan })),
     );
     // After the purchases: what is known to be one can't be a tip.
-    await reportLedgerTips(page, { fan, purchases }).catch(() => undefined);
+    const paid = ledgerTotals.safeParse(totals).data;
+    const paidCents =
+      paid && partial === false ? paid.media + paid.media_set + paid.tip + paid.live : undefined;
+    await reportLedgerTips(page, { fan, purchases, paidCents }).catch(() => undefined);
   };
 
 interface EarningsOptions {

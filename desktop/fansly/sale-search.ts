@@ -2,13 +2,13 @@
  * Looks into Fansly's ledger for a sale that only a text has told of, and records what those have paid who may be meant.
  */
 import { z } from 'zod';
-import type { PurchaseAlert } from '../../shared/desktop-bridge.ts';
+import type { SaleSearchFields } from '../../shared/fansly/page-channels.ts';
 import type { Page } from '../platform/platform.ts';
 import type { ImportFanBooks } from './fan-earnings.ts';
 import type { DoPageWork } from './page-work.ts';
 
-/** Whether the ledger has it by now. */
-export type SearchSale = (page: Page, purchase: PurchaseAlert, agoMs: number) => Promise<boolean>;
+/** Whether the ledger has it by now; null when nobody is known who may be meant, or it can't be read. */
+export type SearchSale = (page: Page, sale: SaleSearchFields) => Promise<boolean | null>;
 
 const found = z.object({
   ok: z.literal(true),
@@ -18,8 +18,8 @@ const found = z.object({
 
 export const createSearchSale =
   (doPageWork: DoPageWork, importFanBooks: ImportFanBooks): SearchSale =>
-  async (page, { rawText: text, amountCents }, agoMs) => {
-    const { data } = found.safeParse(await doPageWork(page, 'sale-search', { text, amountCents, agoMs }));
+  async (page, sale) => {
+    const { data } = found.safeParse(await doPageWork(page, 'sale-search', sale));
     for (const books of data?.books ?? []) await importFanBooks(page, books);
-    return data?.isTold === true;
+    return data?.books.length ? data.isTold : null;
   };

@@ -27,6 +27,7 @@ import type { ReadIncome } from './capture/income-rises.ts';
 import { createNetworkInterceptor, type NetworkInterceptor } from './capture/network-interceptor.ts';
 import { createMissedSales } from './missed-sales.ts';
 import { createPurchaseMonitor, type PurchaseMonitor } from './purchase-monitor.ts';
+import { createUnprovenSales } from './unproven-sales.ts';
 import { createWindowPages, WINDOW_PAGES_MS } from './window-pages.ts';
 
 const MAX_BODY_BYTES = 2_500_000;
@@ -127,7 +128,8 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
     if (!page) return false;
     // A purchase has a notification as well.
     tellPage(page, 'dovra:purchase-probe', {});
-    return options.searchSale(page, purchase, agoMs);
+    const { rawText: text, amountCents } = purchase;
+    return (await options.searchSale(page, { text, amountCents, agoMs })) === true;
   }
 
   const createMonitor = () =>
@@ -154,6 +156,7 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
       forCreatorOf: creators.forCreatorOf,
       book: (sale) => alerts.bookPastSale({ ...sale }),
     });
+    const lookForUnproven = createUnprovenSales(options);
     return createNetworkInterceptor({
       platform,
       site,
@@ -184,7 +187,9 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
         handlePurchaseAlert({ ...purchase }, purchase.source);
         sync.triggerBackgroundSync(SYNC_DELAY_MS);
       },
-      onPastSales: (list) => void hearPastSales(list),
+      onPastSales(list) {
+        void hearPastSales(list).then(() => lookForUnproven(list.page).catch(() => undefined));
+      },
       siteClock: options.siteClock,
       onTransportState: ({ creatorId, state }) =>
         log('purchase-transport', `websocket ${state} creator ${creatorId}`),

@@ -22,6 +22,7 @@ import { createRevenueRoutes, incomeBookings } from './revenue/revenue-routes.ts
 import { type EventIntake, eventBooking, tipsBooking } from './sales/events.ts';
 import { createPurchaseRoutes } from './sales/purchases.ts';
 import { settleAgencyOffers, settleBuyers } from './sales/settle-sales.ts';
+import { withdrawalBooking } from './sales/unproven.ts';
 import { createScriptUseRoute } from './scripts/script-use.ts';
 import { settleScriptMedia } from './scripts/settle-media.ts';
 import { createScriptRoutes } from './scripts/scripts.ts';
@@ -33,7 +34,7 @@ export { createEventIntake } from './sales/events.ts';
 export { createStoredReports } from './sales/stored-report.ts';
 
 /** All work that books money. */
-export const bookings = [eventBooking, tipsBooking, ...incomeBookings] as Booking[];
+export const bookings = [eventBooking, tipsBooking, withdrawalBooking, ...incomeBookings] as Booking[];
 
 /**
  * What is put in order whenever the work of two machines has come together, one after another. Each lives with the
@@ -109,6 +110,8 @@ export function crmRoutes(
 
     ['POST', '/api/events', requireAuth, purchases.refuseFromWindow],
     ['POST', '/api/internal/purchase', requireInternal, purchases.report],
+    ['POST', '/api/internal/unproven-sales', requireInternal, purchases.listUnproven],
+    ['POST', '/api/internal/withdrawn-sales', requireInternal, purchases.withdraw],
     ['POST', '/api/internal/known-sales', requireInternal, purchases.tellKnownSales],
     ['POST', '/api/internal/fan-tips', requireInternal, purchases.reportToldTips],
     ['POST', '/api/revenue/lifetime', requireInternal, revenue.lifetime],

@@ -88,10 +88,17 @@ export function joinNamesake(db: Writer, namesakeId: number | null, fanId: numbe
  * What does hold something stays: two people may share a name.
  */
 export function removeEmptyNamesakes(db: Writer, fan: FanRow): void {
-  const isHeld = HOLD_FANS.map(({ name }) => `EXISTS (SELECT 1 FROM ${name} WHERE fan_id = fans.id)`);
   const names = [fan.handle, fan.display_name].map(handleKey);
   for (const { id, platform_fan_id } of fansNamed(db, fan.creator_id, names)) {
-    if (id !== fan.id && nameInId(platform_fan_id))
-      db.run(`DELETE FROM fans WHERE id = ? AND NOT (${isHeld.join(' OR ')})`, [id]);
+    if (id !== fan.id && nameInId(platform_fan_id)) removeEmptyFan(db, id);
   }
 }
+
+const isHeld = HOLD_FANS.map(({ name }) => `EXISTS (SELECT 1 FROM ${name} WHERE fan_id = fans.id)`);
+
+/** Removes somebody of whom no more than a name was ever known, unless the record holds something. */
+export const removeEmptyFan = (db: Writer, fanId: number) =>
+  db.run(
+    `DELETE FROM fans WHERE id = ? AND platform_fan_id LIKE 'handle:%' AND NOT (${isHeld.join(' OR ')})`,
+    [fanId],
+  );

@@ -59,6 +59,20 @@ export function applyRevenueDelta(db: Writer, delta: RevenueDelta): boolean {
   });
 }
 
+/** Removes an item that was none, and its amount from its day, unless Fansly has told that day's totals since. */
+export function takeBackRevenue(db: Writer, creatorId: number, sourceHash: string): void {
+  const item = db.get<RevenueEventRow>(
+    'DELETE FROM revenue_events WHERE creator_id = ? AND source_hash = ? RETURNING *',
+    [creatorId, sourceHash],
+  );
+  if (!item) return;
+  const { event_type, amount_cents, currency, created_at: createdAt } = item;
+  if (currency === 'USD' && hasToldInstant(db, creatorId, createdAt)) return;
+  const day = toIsoDay(createdAt, Date.parse(createdAt));
+  const bucket = bucketOf[event_type as RevenueType];
+  addToDay(db, { creatorId, day, currency, bucket, amountCents: -amount_cents, createdAt });
+}
+
 /** Adds what was sold on the period's last day after its history was read: the day that this has filled lacks it. */
 export function addLaterSales(db: Writer, creatorId: number, period: ToldPeriod): void {
   const day = lastDay(period);

@@ -22,6 +22,7 @@ import { attributePurchaseToPpv, type PpvAttribution } from './attribution.ts';
 import { findJoinedEvent, giveTo, isVerified, joinTwin, savePayload } from './purchases-twin.ts';
 import type { TipCount, ToldTip } from './tip-ledger.ts';
 import { countToldTips, joinToldTip } from './told-tips.ts';
+import { withdrawalBooking } from './unproven.ts';
 import { applyRevenueDelta } from '../revenue/revenue-ledger.ts';
 import { normalizeRevenueType } from '../revenue/revenue-values.ts';
 import { findVaultItem } from '../vault/vault-lookup.ts';
@@ -47,6 +48,8 @@ export interface EventIntake {
    * booked under the fan's name become the fan's. Answers how many that were.
    */
   registerToldTips(report: { creatorId: number; fan: JsonObject; tips: ToldTip[] }, agencyId: number): number;
+  /** Takes back sales that only a text has told of, and Fansly's ledger doesn't have. */
+  withdraw(creatorId: number, sourceHashes: string[], agencyId: number): void;
 }
 
 export function createEventIntake(deps: {
@@ -70,6 +73,11 @@ export function createEventIntake(deps: {
       }
       freshState.emitState({ agencyId, fanId: fan?.id, creatorId: creator.id });
       return { ok: true, ...result, creator, fan: fan && fanDetails(db, fan.id, agencyId) };
+    },
+    withdraw(creatorId, sourceHashes, agencyId) {
+      if (sourceHashes.length === 0) return;
+      deps.book(withdrawalBooking, creatorId, { sourceHashes });
+      freshState.emitState({ agencyId, creatorId });
     },
     registerToldTips({ creatorId, fan, tips }, agencyId) {
       const now = clock.now();

@@ -1,25 +1,40 @@
 import type { Request, RequestHandler, Response } from 'express';
+import { type Clock, parseInstant } from '../../base/clock.ts';
 import { refuse } from '../../base/errors.ts';
 import type { WorkspaceSync } from '../../base/ports.ts';
-import { type JsonObject, parseJsonArray, recordOf, toNullableInt, toText } from '../../base/values.ts';
+import {
+  type JsonObject,
+  parseJsonArray,
+  recordOf,
+  toNullableInt,
+  toNumber,
+  toText,
+} from '../../base/values.ts';
 import type { Reader } from '../../store/database.ts';
+import type { EventRow } from '../../store/rows.ts';
 import type { EventIntake } from './events.ts';
 import { knownBuyer } from './known-buyer.ts';
 import { isKnownSale } from './purchases-twin.ts';
 import { readToldTips } from './told-tips.ts';
+import { unconfirmedSales, unprovenSales } from './unproven.ts';
 
 /** Purchases and tips that the desktop shell has seen. Nobody else may report money. */
 export function createPurchaseRoutes(deps: {
   db: Reader;
+  clock: Clock;
   intake: EventIntake;
   workspaceSync: WorkspaceSync;
 }) {
-  const { db, intake } = deps;
+  const { db, clock, intake } = deps;
 
-  return { report, reportToldTips, tellKnownSales, refuseFromWindow } satisfies Record<
-    string,
-    RequestHandler
-  >;
+  return {
+    report,
+    reportToldTips,
+    tellKnownSales,
+    listUnproven,
+    withdraw,
+    refuseFromWindow,
+  } satisfies Record<string, RequestHandler>;
 
   function readCreator(body: JsonObject): { creatorId: number; agencyId: number } {
     const creatorId = toNullableInt(body.creatorId);
@@ -56,6 +71,12 @@ export function createPurchaseRoutes(deps: {
     const fan = recordOf(body.fan);
     if (!/^\d+$/.test(toText(fan.platformFanId))) refuse(400, 'Verified fan identity is required');
     const changes = intake.registerToldTips({ creatorId, fan, tips: readToldTips(body.tips) }, agencyId);
+    // Missing where the ledger is longer than what was read of it.
+    const paidCents = toNumber(body.paidCents, NaN);
+    if (!Number.isNaN(paidCents)) {
+      const ledger = { platformFanId: toText(fan.platformFanId), paidCents };
+      withdrawAll(unconfirmedSales(db, creatorId, ledger, clock.now()), creatorId, agencyId);
+    }
     if (changes > 0) deps.workspaceSync.queueDesktopStateSync(agencyId);
     response.json({ ok: true, changes });
   }
@@ -66,6 +87,43 @@ export function createPurchaseRoutes(deps: {
     const { creatorId } = readCreator(body);
     const hashes = parseJsonArray(body.hashes).map(toText).filter(Boolean).slice(0, 500);
     response.json({ known: hashes.filter((sourceHash) => isKnownSale(db, creatorId, sourceHash)) });
+  }
+
+  /** What older builds have booked to a mere name, with the text that told of it. */
+  function listUnproven(request: Request, response: Response): void {
+    const { creatorId } = readCreator(recordOf(request.body));
+    const now = clock.millis();
+    const sales = unprovenSales(db, creatorId, clock.now()).map((event) => ({
+      sourceHash: event.source_hash,
+      text: event.raw_text ?? '',
+      amountCents: event.amount_cents,
+      agoMs: now - parseInstant(event.created_at),
+    }));
+    response.json({ sales });
+  }
+
+  /** Fansly's ledger has nothing of these. */
+  function withdraw(request: Request, response: Response): void {
+    const body = recordOf(request.body);
+    const { creatorId, agencyId } = readCreator(body);
+    const hashes = parseJsonArray(body.hashes).map(toText);
+    const unproven = unprovenSales(db, creatorId, clock.now());
+    withdrawAll(
+      unproven.filter(({ source_hash: hash }) => hashes.includes(hash ?? '')),
+      creatorId,
+      agencyId,
+    );
+    response.json({ ok: true });
+  }
+
+  function withdrawAll(events: readonly EventRow[], creatorId: number, agencyId: number): void {
+    if (events.length === 0) return;
+    intake.withdraw(
+      creatorId,
+      events.map(({ source_hash }) => source_hash!),
+      agencyId,
+    );
+    deps.workspaceSync.queueDesktopStateSync(agencyId);
   }
 
   function refuseFromWindow(): void {
