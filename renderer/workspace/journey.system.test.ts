@@ -112,6 +112,13 @@ test('a new owner signs a creator in, sells a script to a fan and finds the sale
   site.sell({ creator: mira, fan: sam, cents: 1500, message }).everywhere();
   await me.sees('Purchased PPV media');
   await vi.waitFor(() => expect(offers()).toEqual([{ status: 'purchased', price_cents: 1500 }]), patient);
+  // The number of the sent copy tells whose sale it is, not the price.
+  expect(db.all('SELECT attribution_confidence, attachment_ids FROM ppv_offers')).toEqual([
+    {
+      attribution_confidence: 'exact',
+      attachment_ids: JSON.stringify(message.attachments.map(({ contentId }) => contentId)),
+    },
+  ]);
   await vi.waitFor(async () => expect(await window.run('heard.alerts')).toEqual([1500]), patient);
   // Long enough for what comes late.
   await new Promise((resolve) => setTimeout(resolve, 4_000));

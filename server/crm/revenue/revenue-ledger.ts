@@ -68,7 +68,7 @@ export function takeBackRevenue(db: Writer, creatorId: number, sourceHash: strin
   if (!item) return;
   const { event_type, amount_cents, currency, created_at: createdAt } = item;
   if (currency === 'USD' && hasToldInstant(db, creatorId, createdAt)) return;
-  const day = toIsoDay(createdAt, Date.parse(createdAt));
+  const day = toIsoDay(createdAt, creatorCalendar(db, creatorId), Date.parse(createdAt));
   const bucket = bucketOf[event_type as RevenueType];
   addToDay(db, { creatorId, day, currency, bucket, amountCents: -amount_cents, createdAt });
 }
