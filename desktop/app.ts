@@ -96,6 +96,9 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     launch: (environment) => launchService(options.serviceScript, options.appRoot, environment),
     door: createServiceDoor(),
     killProcessOnPort,
+    // An empty page calls nobody, and its reload neither.
+    onReusedServiceChange: (isThere) =>
+      void mainWindow.page?.load(isThere ? configuration.appUrl : 'about:blank').catch(() => undefined),
   });
 
   const sessions = createSessionKeeper({
@@ -159,7 +162,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     },
   });
   answerUpdateRequests(channels, updater);
-  const client = createServiceClient(configuration, http);
+  const client = createServiceClient(configuration, http, () => supervisor.isThere);
   const directory = createCreatorDirectory(client);
   const lookUpAccount = createAccountLookup({ site, http, clock });
   const accounts = createSessionAccounts({

@@ -21,8 +21,10 @@ export interface ServiceClient {
 export function createServiceClient(
   { appUrl, internalApiToken }: Pick<Configuration, 'appUrl' | 'internalApiToken'>,
   http: typeof fetch,
+  isThere: () => boolean = () => true,
 ): ServiceClient {
   const call = async (path: string, request: RequestInit, session?: string): Promise<ServiceAnswer> => {
+    if (!isThere()) throw new Error('The service has ended');
     const headers = {
       'Content-Type': 'application/json',
       'x-dovra-internal-token': internalApiToken,

@@ -7,14 +7,16 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
 import { systemClock } from '../../shared/clock.ts';
+import { serviceProof } from '../../shared/service-proof.ts';
 import { readConfiguration } from '../configuration.ts';
 import { prepareRuntimePaths } from '../runtime/paths.ts';
 import { freePort } from '../../server/testing/free-port.ts';
 import { patient } from '../../testing/patient.ts';
 import { createServiceDoor } from './door.ts';
-import { saysItIsService } from './health.ts';
+import { isOurService, saysItIsService } from './health.ts';
 import { killProcessOnPort } from './port.ts';
 import { launchService } from './process.ts';
+import { watchReusedService } from './reused-service.ts';
 import { createServiceSupervisor } from './supervisor.ts';
 
 const appRoot = join(import.meta.dirname, '../..');
@@ -134,4 +136,42 @@ test('the service ends when its shell is gone', async () => {
   const [child] = children;
   child?.disconnect();
   expect(await once(child as ChildProcess, 'exit')).toEqual([0, null]);
+});
+
+test('a reused service that has ended is trusted again only when its successor has proved itself', async () => {
+  const { internalApiToken, appPort: port } = readConfiguration({ PORT: String(await freePort()) });
+  const changes: boolean[] = [];
+  const listen = async (token: string) => {
+    const server = createServer(({ url = '' }, response) => {
+      const challenge = new URL(url, 'http://any').searchParams.get('challenge') ?? '';
+      const proof = serviceProof(token, port, challenge);
+      response.end(JSON.stringify({ service: 'dovra-crm', databaseReady: true, proof }));
+    });
+    await once(server.listen(port, '127.0.0.1'), 'listening');
+    return async () => {
+      server.closeAllConnections();
+      server.close();
+      await once(server, 'close');
+    };
+  };
+  const configuration = readConfiguration({ PORT: String(port), DOVRA_INTERNAL_API_TOKEN: internalApiToken });
+  const endFirst = await listen(internalApiToken);
+  const watch = watchReusedService({
+    port,
+    clock: systemClock,
+    isOurs: () => isOurService(configuration, fetch),
+    onChange: (isThere) => changes.push(isThere),
+  });
+  onTestFinished(() => watch.cancel());
+  await new Promise((resolve) => setTimeout(resolve, 200));
+
+  await endFirst();
+  const endThief = await listen('a guess');
+  await new Promise((resolve) => setTimeout(resolve, 2_500));
+  expect(changes).toEqual([false]);
+  await endThief();
+  const endLast = await listen(internalApiToken);
+  await vi.waitFor(() => expect(changes).toEqual([false, true]), patient);
+  watch.cancel();
+  await endLast();
 });

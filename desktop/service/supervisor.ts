@@ -4,13 +4,14 @@
  * later is not started again: the window notices and says so.
  */
 import type { ChildProcess } from 'node:child_process';
-import type { Clock } from '../../shared/clock.ts';
+import type { Clock, Timer } from '../../shared/clock.ts';
 import type { ServiceMessage } from '../../shared/service-messages.ts';
 import type { Configuration } from '../configuration.ts';
 import type { RuntimePaths } from '../runtime/paths.ts';
 import type { ServiceDoor } from './door.ts';
 import { isOurService, saysItIsService } from './health.ts';
 import { endService, serviceGraceMs } from './process.ts';
+import { watchReusedService } from './reused-service.ts';
 
 export interface SupervisorOptions {
   configuration: Configuration;
@@ -21,9 +22,13 @@ export interface SupervisorOptions {
   launch: (environment: NodeJS.ProcessEnv) => ChildProcess;
   door: ServiceDoor;
   killProcessOnPort: (port: number, signal?: 'SIGTERM' | 'SIGKILL') => boolean;
+  /** A service that the shell hasn't started has ended, or a successor has proved itself. */
+  onReusedServiceChange?: (isThere: boolean) => void;
 }
 
 export interface ServiceSupervisor {
+  /** Whether the service's address is its own now. What is sent there otherwise may reach anybody. */
+  readonly isThere: boolean;
   /** Done once the service is ready. Before that, nothing may be sent to its address. */
   startLocalServiceWithRetry(): Promise<void>;
   /** Ends the service, for good. Its port stays taken, so that no other program gets what was meant for it. */
@@ -45,6 +50,8 @@ export function createServiceSupervisor(options: SupervisorOptions): ServiceSupe
   const { appUrl, appPort, internalApiToken } = configuration;
   let child: ChildProcess | null = null;
   let ended = false;
+  let isThere = true;
+  let reused: Timer | undefined;
 
   const pause = (ms: number) => new Promise<void>((resolve) => void clock.after(ms, resolve));
 
@@ -67,13 +74,25 @@ export function createServiceSupervisor(options: SupervisorOptions): ServiceSupe
   async function ensureLocalServer() {
     if (env.CRM_SKIP_SERVER === '1') return waitForOtherService();
     if (env.CRM_REUSE_SERVER === '1' && (await saysItIsService(appUrl, http))) {
-      if (await isOurService(configuration, http)) return;
+      if (await isOurService(configuration, http)) return followReusedService();
       throw new Error(
         `DOVRA_PORT_IN_USE: The service on port ${appPort} does not know this app's DOVRA_INTERNAL_API_TOKEN`,
       );
     }
     await openDoor();
     await startLocalServer();
+  }
+
+  function followReusedService() {
+    reused = watchReusedService({
+      port: appPort,
+      clock,
+      isOurs: () => isOurService(configuration, http),
+      onChange(there) {
+        isThere = there;
+        options.onReusedServiceChange?.(there);
+      },
+    });
   }
 
   async function openDoor() {
@@ -149,9 +168,13 @@ export function createServiceSupervisor(options: SupervisorOptions): ServiceSupe
   }
 
   return {
+    get isThere() {
+      return isThere;
+    },
     startLocalServiceWithRetry,
     stop() {
       ended = true;
+      reused?.cancel();
       return endChild();
     },
     leavePort: () => door.close(),
