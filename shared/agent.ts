@@ -327,5 +327,7 @@ export interface AgentCycleResult {
   commerceGenerated?: number;
   actions: OndiDeliveryAction[];
   limited?: boolean;
+  /** There is more to do than one pass does, so the next one needn't wait. */
+  hasMore?: boolean;
   diagnostics: CycleDiagnostics;
 }

@@ -194,17 +194,20 @@ interface DraftActionsProps {
 
 function DraftActions({ desk, draft, fanId, text }: DraftActionsProps) {
   const { say } = useTexts();
-  const { busy } = useStore(desk.state);
+  const { busy, sending } = useStore(desk.state);
+  const isSending = sending.includes(draft.id);
   return (
     <>
       {isSendable(draft) && (
-        <WorkButton busy={busy !== ''} onClick={() => void desk.approveAndSend(draft, text)}>
-          {busy === `send:${draft.id}`
-            ? say('Sending…', 'Skickar…')
-            : say('Approve & send', 'Godkänn & skicka')}
+        <WorkButton busy={busy !== '' || isSending} onClick={() => void desk.approveAndSend(draft, text)}>
+          {isSending ? say('Sending…', 'Skickar…') : say('Approve & send', 'Godkänn & skicka')}
         </WorkButton>
       )}
-      <WorkButton variant="default" busy={busy !== ''} onClick={() => void desk.requestDraft(fanId, true)}>
+      <WorkButton
+        variant="default"
+        busy={busy !== '' || isSending}
+        onClick={() => void desk.requestDraft(fanId, true)}
+      >
         {say('Rewrite', 'Skriv om')}
       </WorkButton>
       <Button

@@ -72,7 +72,7 @@ test('with a person: a message becomes a draft, is edited, sent once, and its sa
 });
 
 describe('without a person', () => {
-  test('a reply goes out after its tempo, at most two at once, and the purchase gets a follow-up', async () => {
+  test('replies go out after their tempo, and the purchase gets a follow-up', async () => {
     const { owner, creatorId, ...chats } = service.chats();
     await chats.auto();
     const fans = [
@@ -84,14 +84,10 @@ describe('without a person', () => {
     expect(first).toMatchObject({
       mode: 'auto',
       generated: 3,
-      diagnostics: { readyActions: 3, dispatchedActions: 2 },
+      diagnostics: { readyActions: 3, dispatchedActions: 3 },
     });
+    expect(first.actions.map(({ fanId }) => fanId)).toEqual(fans.map(({ fanId }) => fanId));
     for (const { draftId } of first.actions) await owner.post(`/api/agent/drafts/${draftId}/delivery`, sent);
-    const second = await chats.cycle();
-    expect(second.actions.map(({ fanId }) => fanId)).toEqual(
-      fans.map(({ fanId }) => fanId).filter((id) => !first.actions.some(({ fanId }) => fanId === id)),
-    );
-    await owner.post(`/api/agent/drafts/${second.actions[0]!.draftId}/delivery`, sent);
     expect((await chats.cycle()).actions).toEqual([]);
 
     const cheap = chats.script('Cheap', 1000);

@@ -1,7 +1,7 @@
 import type { RequestHandler } from 'express';
 import type { Clock } from '../base/clock.ts';
 import type { Log } from '../base/log.ts';
-import type { Claim, FreshState, WorkspaceSync } from '../base/ports.ts';
+import type { AnswerLeases, Claim, FreshState, WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import type { Store } from '../store/database.ts';
 import type { Audit } from './audit.ts';
@@ -36,6 +36,7 @@ export interface RouteDeps {
   freshState: FreshState;
   workspaceSync: WorkspaceSync;
   claim: Claim;
+  leases: AnswerLeases;
   defaultAgency: { id: number };
   guards: Guards;
 }

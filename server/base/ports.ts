@@ -46,13 +46,30 @@ export interface WorkspaceCopy {
 /**
  * Decides which of the machines that share a workspace does something of which there may be only one. `note` looks at
  * the workspace, notes what is about to be done and answers how to take that back, or nothing when there is nothing to
- * do. Only once the others can know of the note, `true` tells to go on. When another machine was faster, the note is
- * taken back and `note` decides again on top of what that one has saved.
+ * do. It is called again whenever another machine was faster, on top of what that one has saved. Once the others can
+ * know of the note the answer tells for how long they may have known.
  *
- * `false`: the others couldn't be told. With `patienceMs` that only costs this long, and the answer is `true`.
+ * `undefined`: the others couldn't be told, and nothing is noted. With `evenAlone` the work goes on all the same.
  */
 export type Claim = (
   agencyId: number,
   note: () => (() => void) | undefined,
-  options?: { patienceMs?: number },
-) => Promise<boolean>;
+  options?: { evenAlone?: boolean },
+) => Promise<{ knownForMs: number } | undefined>;
+
+/** Fans by their Fansly ids. */
+export type LeftToPeople = readonly string[] | 'all';
+
+/** Which of the machines that share a workspace answers a creator's fans by itself. */
+export interface AnswerLeases {
+  /** Something is due: whether another machine does it, and this one neither drafts nor sends for her. */
+  isForAnother(creator: { agencyId: number; creatorId: number }): boolean;
+  /** Whether a person here may write to the fan, as far as that machine is concerned. */
+  isLeftToPeople(creator: { agencyId: number; creatorId: number }, fan: string | null): boolean;
+  /** There is something to answer, so the next save takes the creator over, or keeps her. */
+  want(creator: { agencyId: number; creatorId: number }, left: LeftToPeople): void;
+  /** This machine can't. */
+  letGo(creator: { agencyId: number; creatorId: number }): void;
+  /** For how long this machine may write to the fan without a claim. */
+  leftMs(creator: { agencyId: number; creatorId: number }, fan: string | null): number;
+}

@@ -15,6 +15,7 @@ import { createMirror } from './mirror.ts';
 import { type LocalIdentity, createProvisioning } from './provisioning.ts';
 import { answerOnceKept, cloudSnapshotReadGate, holdPullsDuringChanges, resumeTies } from './read-gate.ts';
 import { createClaim } from './claims.ts';
+import { createLeases } from './leases.ts';
 import { createCopiesRoutes } from './copies-routes.ts';
 import { createSessionOwner } from './session-owner.ts';
 import { createSessionChecks } from './session-checks.ts';
@@ -86,7 +87,21 @@ export function createCloud(deps: {
   });
   const otherWorkspaces = createOtherWorkspaces({ ...deps, ties, ownChanges });
   const keptWork = createKeptWork({ ...deps, ownChanges, teamAccess, folder: settings.unsavedWorkFolder });
-  const copies = { ...deps, ties, hydrateDesktopState, ownChanges, otherWorkspaces, teamAccess, keptWork };
+  const leases = createLeases({ db, clock, ties });
+  const copies = {
+    ...deps,
+    ties,
+    hydrateDesktopState,
+    ownChanges,
+    otherWorkspaces,
+    teamAccess,
+    keptWork,
+    leases,
+    onRenewed(agencyId: number) {
+      leases.look(agencyId);
+      deps.onRenewed(agencyId);
+    },
+  };
   const sessionOwner = createSessionOwner(deps);
   const pulls = createWorkspacePulls({
     ...copies,
@@ -152,6 +167,7 @@ export function createCloud(deps: {
     middleware,
     book: ownChanges.book,
     claim: createClaim({ ...deps, ties, saves }),
+    leases,
     workspaceSync,
     accountMirror,
     workspaceCopy,
@@ -159,6 +175,7 @@ export function createCloud(deps: {
     copies: createCopiesRoutes({ ownChanges, ...deps, otherWorkspaces, ties, saves, mirror, workspaceSync }),
     /** Saves what is unsaved, for a few seconds at most, and lets go of every connection. */
     async stop(): Promise<void> {
+      leases.end();
       const saved = saves
         .saveAll()
         .catch((error: unknown) => log.warn(`Last cloud workspace save failed: ${errorMessage(error)}`));

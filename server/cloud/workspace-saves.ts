@@ -5,6 +5,7 @@ import type { Store } from '../store/database.ts';
 import type { CloudAccountClient } from './account-client.ts';
 import { desktopStateRows } from './desktop-state-export.ts';
 import type { KeptWork } from './kept-work.ts';
+import type { Leases } from './leases.ts';
 import type { OwnChanges } from './own-changes.ts';
 import type { SessionOwner } from './session-owner.ts';
 import type { TeamAccess } from './team-access.ts';
@@ -38,6 +39,7 @@ export function createWorkspaceSaves(deps: {
   ownChanges: OwnChanges;
   keptWork: Pick<KeptWork, 'keep' | 'renew'>;
   teamAccess: Pick<TeamAccess, 'note'>;
+  leases: Leases;
   /** What has to be right, or needn't be there, in each copy. */
   tidyBeforeCopy: (agencyId: number) => void;
 }) {
@@ -52,7 +54,7 @@ export function createWorkspaceSaves(deps: {
   /** The workspace for its owner to take away, without what only the agency's machines need. */
   function exportedState(agencyId: number): Promise<Blob> {
     deps.tidyBeforeCopy(agencyId);
-    return desktopStateRows(db, agencyId, ['creatorAccess']);
+    return desktopStateRows(db, agencyId, ['creatorAccess', 'ondiLeases']);
   }
 
   const upload = createWorkspaceUpload({ ...deps, desktopState });

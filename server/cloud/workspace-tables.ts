@@ -5,7 +5,7 @@ import { allTables, columns } from '../store/schema.ts';
 /**
  * The tables that a workspace's copies hold: state key and table name, parents before the rows that name them.
  * Accounts, sessions, invitations, assignments and the audit trail are no part of it; `creator_access` tells who works
- * with whom.
+ * with whom, and `ondi_leases` which machine answers for whom.
  */
 export const desktopStateTables = [
   ['creators', 'creators'],
@@ -37,6 +37,7 @@ export const desktopStateTables = [
   ['aiGenerationLogs', 'ai_generation_logs'],
   ['ondiRuntimeState', 'ondi_runtime_state'],
   ['ondiRuntimeEvents', 'ondi_runtime_events'],
+  ['ondiLeases', 'ondi_leases'],
 ] as const;
 
 export type StateKey = (typeof desktopStateTables)[number][0];

@@ -1,5 +1,6 @@
 import type { Clock, Timer } from '../base/clock.ts';
 import type { Writer } from '../store/database.ts';
+import { type Moment, momentOf } from './moments.ts';
 import type { Passenger } from './workspace-upload.ts';
 
 /** All that this process knows about one agency's copy in the cloud. An agency is bound while it has a tie. */
@@ -11,6 +12,9 @@ export interface Tie {
   revision: number;
   /** When the cloud last gave or took the workspace; like all moments here by the clock that nobody can set. */
   verifiedAt: number;
+
+  /** When the last byte of the last save had left. No other device can know of it for longer. */
+  leftAt: Moment;
 
   /** Something has changed since the last save began. */
   dirty: boolean;
@@ -105,6 +109,7 @@ export function createWorkspaceTies({ db, clock }: { db: Writer; clock: Clock })
       token,
       revision,
       verifiedAt: -Infinity,
+      leftAt: momentOf(clock),
       dirty: false,
       failures: 0,
       passengers: new Set(),

@@ -5,6 +5,8 @@ import type { Store } from '../store/database.ts';
 import { type CloudAccountClient, CloudAccountError, type CloudAnswer } from './account-client.ts';
 import { readEnvelope } from './desktop-state-reader.ts';
 import type { KeptWork } from './kept-work.ts';
+import type { Leases } from './leases.ts';
+import { momentOf } from './moments.ts';
 import { workspaceInTheWay } from './other-workspaces.ts';
 import type { OwnChanges } from './own-changes.ts';
 import { stateFingerprint } from './own-saves.ts';
@@ -42,6 +44,7 @@ export function createWorkspaceUpload(deps: {
   ownChanges: OwnChanges;
   keptWork: Pick<KeptWork, 'renew'>;
   sessionOwner: SessionOwner;
+  leases: Pick<Leases, 'board' | 'arrived'>;
   desktopState: (agencyId: number) => Promise<Blob>;
 }) {
   const { db, clock, ties, turns, ownChanges } = deps;
@@ -94,6 +97,7 @@ export function createWorkspaceUpload(deps: {
 
   function arrived(tie: Tie, revision: number, upload: Upload, newRevision: number): void {
     turns.noteSave(tie, upload);
+    deps.leases.arrived(tie.agencyId, tie.leftAt);
     tie.unsavedSince = ownChanges.hasUnsent(tie.agencyId) ? upload.beganAt : undefined;
     // Otherwise a pull has already brought what was saved on top of it.
     if (tie.revision !== revision) return;
@@ -125,6 +129,7 @@ export function createWorkspaceUpload(deps: {
     const { revision, token } = tie;
     tie.dirty = false;
     ownChanges.finish();
+    deps.leases.board(tie.agencyId);
     const exported = deps.desktopState(tie.agencyId);
     ownChanges.markSent(tie.agencyId);
     let stopWatching = () => {};
@@ -140,7 +145,10 @@ export function createWorkspaceUpload(deps: {
       const inVain = new AbortController();
       stopWatching = turns.watch(tie, upload, () => inVain.abort());
       try {
-        return await put(token, body, inVain.signal, (bytes) => (upload.sent = bytes));
+        return await put(token, body, inVain.signal, (bytes) => {
+          upload.sent = bytes;
+          tie.leftAt = momentOf(clock);
+        });
       } catch (error) {
         if (inVain.signal.aborted) return { status: overtaken, body: {} };
         if (failureOf(error) === 'outage') {

@@ -108,7 +108,7 @@ export async function createService(deps: ServiceDeps) {
     onRenewed: (agencyId) => freshState.pushAll(agencyId),
     onRoleChanged: (agencyId) => freshState.closeFormerOwners(agencyId),
   });
-  const { validate, workspaceSync, book, claim } = cloud;
+  const { validate, workspaceSync, book, claim, leases } = cloud;
 
   // Fresh state for the open windows
   const crmReaders = createCrmReaders({ db, clock: fanslyClock });
@@ -149,6 +149,7 @@ export async function createService(deps: ServiceDeps) {
     freshState,
     workspaceSync,
     claim,
+    leases,
     defaultAgency,
     guards,
   };

@@ -234,6 +234,15 @@ export const ondiRuntimeEvents = table(
   { indexes: { idx_ondi_runtime_events_creator: '(creator_id, created_at DESC)' } },
 );
 
+/** Which machine answers a creator's fans by itself. */
+export const ondiLeases = table('ondi_leases', {
+  ...soleOwner,
+  /** The machine and its latest renewal; empty once it has let go. */
+  held_by: `TEXT NOT NULL DEFAULT ''`,
+  /** The fans whom it leaves to people, as JSON. */
+  left_to_people: `TEXT NOT NULL DEFAULT '[]'`,
+});
+
 export const agentTables = [
   aiAgentSettings,
   aiAgentDrafts,
@@ -243,4 +252,5 @@ export const agentTables = [
   aiGenerationLogs,
   ondiRuntimeState,
   ondiRuntimeEvents,
+  ondiLeases,
 ];

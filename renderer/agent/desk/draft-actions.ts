@@ -1,4 +1,5 @@
 import type { AgentDraft, OndiDeliveryAction, ReplyQueueItem } from '../../../shared/agent.ts';
+import { messageOf } from '../../shell/data/service.ts';
 import { isAbsent, isRetryableOndiDeliveryFailure } from '../runner/deliveries.ts';
 import { removeFanFromOndiQueue } from './queue.ts';
 import type { DeskCore, DeskDeps } from './core.ts';
@@ -121,18 +122,24 @@ export function draftActions(
     },
     async approveAndSend(draft: AgentDraft, body = draft.body) {
       if (!draft.id || !bridge.sendOndiAction) return;
-      const isSent = await run(`send:${draft.id}`, 'Fansly did not verify delivery', async () => {
-        const taken = await deliveries.take(draft.id, async () => {
+      set({ error: '', success: '' });
+      const taken = deliveries.take(draft.id, async () => {
+        set(({ sending }) => ({ sending: [...sending, draft.id] }));
+        try {
           await send(draft, body);
-          return true;
-        });
-        if (!taken) {
-          throw new Error(say('This reply is already being sent.', 'Svaret håller redan på att skickas.'));
+          void load();
+        } catch (error) {
+          set({ error: messageOf(error, 'Fansly did not verify delivery') });
+          // Another draft may stand in its place.
+          await fetchWorkspace().catch(() => undefined);
+        } finally {
+          set(({ sending }) => ({ sending: sending.filter((id) => id !== draft.id) }));
         }
-        void load();
+        return true;
       });
-      // Another draft may stand in its place.
-      if (!isSent) await fetchWorkspace().catch(() => undefined);
+      if (!(await taken)) {
+        set({ error: say('This reply is already being sent.', 'Svaret håller redan på att skickas.') });
+      }
     },
   };
 }

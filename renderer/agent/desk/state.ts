@@ -28,6 +28,8 @@ export interface DeskState {
   runtime: AgentRuntime | null;
   selectedFanId: number | null;
   preview: VoicePreview | null;
+  /** Drafts on their way. Saving who sends them may take a minute, in which others can be approved. */
+  sending: readonly number[];
   /** The action under way, empty when there is none. */
   busy: string;
   error: string;
@@ -47,6 +49,7 @@ export const emptyDesk: DeskState = {
   runtime: null,
   selectedFanId: null,
   preview: null,
+  sending: [],
   busy: '',
   error: '',
   success: '',

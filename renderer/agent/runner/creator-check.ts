@@ -4,9 +4,13 @@ import { readObject, textOr, type Service } from '../../shell/data/service.ts';
 import type { Texts } from '../../shell/texts/texts.tsx';
 import { type Deliveries, isAbsent, isRetryableOndiDeliveryFailure } from './deliveries.ts';
 import { type SyncOndiOnce, syncGroupLimit } from './inbox-sync.ts';
-import { type Activity, nextCheck, type RuntimeStatuses } from './runtime-status.ts';
+import { type Activity, nextCheck, ondiCycleIntervalMs, type RuntimeStatuses } from './runtime-status.ts';
 
 const mostTries = 5;
+/** Other creators have their turn as well. */
+const mostPasses = 20;
+/** With less time left an order isn't begun: the next pass gives out a new one. */
+const leastTimeMs = 5000;
 
 /** `unattended`: the agent works on its own here. `failed`: the service didn't do the cycle. */
 export type CheckOutcome = 'unattended' | 'attended' | 'failed';
@@ -33,15 +37,23 @@ export function createCreatorCheck(deps: CheckDeps): CheckCreator {
   });
 
   return async (creatorId, { readsInbox }) => {
-    const isSynced = !readsInbox || (await readInbox(creatorId));
-    const cycle = await askForCycle(creatorId);
-    if (cycle === 'failed') return cycle;
-    // The rest of the round goes on as if nobody had asked for this creator.
-    if (cycle === 'not used') return 'attended';
-    for (const [index, order] of cycle.actions.entries()) {
-      // The earlier messages may have taken a minute, in which an operator can have said stop.
-      if (index > 0 && !(await maySend(creatorId))) break;
-      await deliveries.take(order.draftId, () => deliver(creatorId, order));
+    let isSynced = true;
+    let readAt = -Infinity;
+    let cycle;
+    for (let pass = 1; ; pass++) {
+      if (readsInbox && clock.steady() - readAt >= ondiCycleIntervalMs) {
+        readAt = clock.steady();
+        isSynced = await readInbox(creatorId);
+      }
+      cycle = await askForCycle(creatorId, isSynced);
+      if (cycle === 'failed') return cycle;
+      // The rest of the round goes on as if nobody had asked for this creator.
+      if (cycle === 'not used') return 'attended';
+      const isDone = await deliverAll(creatorId, cycle.actions);
+      // Where many wait, nobody waits for the next round, but for another try of the same message.
+      const isTriedAgain = cycle.actions.some(({ draftId }) => tries.has(draftId));
+      if ((isDone && !cycle.hasMore) || isTriedAgain || pass === mostPasses) break;
+      if (!(await maySend(creatorId))) break;
     }
     update(creatorId, {
       phase: isSynced ? 'idle' : 'degraded',
@@ -93,8 +105,11 @@ export function createCreatorCheck(deps: CheckDeps): CheckCreator {
     return true;
   }
 
-  async function askForCycle(creatorId: number): Promise<AgentCycleResult | 'failed' | 'not used'> {
-    const response = await service.send('/api/agent/cycle', { method: 'POST', body: { creatorId } });
+  async function askForCycle(
+    creatorId: number,
+    canSend: boolean,
+  ): Promise<AgentCycleResult | 'failed' | 'not used'> {
+    const response = await service.send('/api/agent/cycle', { method: 'POST', body: { creatorId, canSend } });
     const body = await readObject(response);
     if (body.code === 'ondi_creator_not_allowed') {
       update(creatorId, { phase: 'error', lastError: body.code });
@@ -157,6 +172,17 @@ export function createCreatorCheck(deps: CheckDeps): CheckCreator {
     const response = await service.send(`/api/agent/runtime?creatorId=${creatorId}`);
     const { settings, quietHoursActive } = (await readObject(response)) as Partial<AgentRuntime>;
     return response.ok && settings?.mode === 'auto' && !settings.paused && !quietHoursActive;
+  }
+
+  /** False when some are left whose time is up. */
+  async function deliverAll(creatorId: number, orders: readonly OndiDeliveryAction[]): Promise<boolean> {
+    for (const [index, order] of orders.entries()) {
+      if (Date.parse(order.sendBefore) - clock.millis() < leastTimeMs) return false;
+      // The earlier messages may have taken a minute, in which an operator can have said stop.
+      if (index > 0 && !(await maySend(creatorId))) return true;
+      await deliveries.take(order.draftId, () => deliver(creatorId, order));
+    }
+    return true;
   }
 
   async function deliver(creatorId: number, order: OndiDeliveryAction): Promise<void> {

@@ -19,6 +19,8 @@ export interface Deliveries {
 export function createDeliveries(deps: { bridge: DesktopBridge; service: Service }): Deliveries {
   const { bridge, service } = deps;
   const taken = new Set<number>();
+  /** A page sends one message at a time. By creator. */
+  const turns = new Map<number, Promise<unknown>>();
   const confirmed = new Map<number, Pick<DeliveryReport, 'messageId' | 'sentAt' | 'attachmentIds'>>();
 
   return {
@@ -35,7 +37,13 @@ export function createDeliveries(deps: { bridge: DesktopBridge; service: Service
     async send(action) {
       const { draftId } = action;
       if (confirmed.has(draftId)) return 'sent';
-      const result = await bridge.sendOndiAction!(action);
+      const { creatorId } = action;
+      const turn = (turns.get(creatorId) ?? Promise.resolve()).then(() => bridge.sendOndiAction!(action));
+      turns.set(
+        creatorId,
+        turn.catch(() => undefined),
+      );
+      const result = await turn;
       if (result.ok !== true) return { failed: result };
       confirmed.set(draftId, {
         messageId: typeof result.messageId === 'string' ? result.messageId : '',

@@ -7,7 +7,7 @@ import type { OndiVoiceStatistics } from '../conversation/voice-statistics.ts';
 import { ageHoldCondition } from '../drafts/age-hold.ts';
 import { ondiContinuousMode } from '../settings/settings.ts';
 
-const mostCandidates = 4;
+export const mostCandidates = 4;
 /** A draft that our rules reject is written anew, but not for ever. */
 const triesPerMessage = 3;
 
@@ -35,6 +35,16 @@ export function isRested(
 ): boolean {
   return clock.millis() - parseInstant(askedAt) >= recommendedReplyDelaySeconds * 1000;
 }
+
+export const hasWaitingChats = (
+  { db, clock }: { db: Reader; clock: Clock },
+  creatorId: number,
+  settings: AgentSettings,
+): boolean =>
+  db.value<number>(
+    'SELECT EXISTS (SELECT 1 FROM waiting_chats WHERE creator_id = @creatorId AND asked_at >= @from)',
+    { creatorId, from: replyWindowOf(settings, clock).from },
+  ) === 1;
 
 /** The chats to draft replies for now. */
 export function replyCandidates(
@@ -68,8 +78,10 @@ export function replyCandidates(
             typicalReplyDelaySeconds: statistics.typicalReplyDelaySeconds,
           }),
         }))
-        .filter(({ asked_at, tempo }) => isRested(clock, asked_at, tempo))
-        .sort((a, b) => b.tempo.intensityScore - a.tempo.intensityScore)
+        .map((chat) => ({ ...chat, isDue: isRested(clock, chat.asked_at, chat.tempo) }))
+        // Where more wait than one pass can do, the next ones are begun before their time has come.
+        .filter(({ isDue }) => isDue || waiting.length > mostCandidates)
+        .sort((a, b) => Number(b.isDue) - Number(a.isDue) || b.tempo.intensityScore - a.tempo.intensityScore)
     : waiting;
   return chosen
     .slice(0, mostCandidates)

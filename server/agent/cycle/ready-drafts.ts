@@ -9,6 +9,9 @@ import { wroteSinceOffer, wroteSincePurchase } from './commerce.ts';
 
 /** The least confidence with which a draft is ever sent by itself. */
 export const leastConfidence = 0.82;
+/** The condition for draft `d` to need no person. */
+const goesAlone = `d.requires_human_review = 0 AND d.confidence >= ${leastConfidence} AND d.risk_level = 'low'
+  AND d.action IN ('reply', 'offer')`;
 const commerceLifeMs = 20 * 60_000;
 
 type ReadyDraft = AiAgentDraftRow & { asked_at: string; asked: string | null };
@@ -34,8 +37,7 @@ export function readyDrafts(
      LEFT JOIN events e ON e.id = d.trigger_event_id
      LEFT JOIN ppv_offers o ON o.id = d.trigger_offer_id
      WHERE d.creator_id = @creatorId AND d.status = 'pending' AND d.created_at >= @from
-       AND d.requires_human_review = 0
-       AND d.confidence >= ${leastConfidence} AND d.risk_level = 'low' AND d.action IN ('reply', 'offer')
+       AND ${goesAlone}
        AND CASE d.trigger_kind
          WHEN 'inbound' THEN w.asked_at BETWEEN @from AND @to
          WHEN 'purchase_followup' THEN d.created_at >= @commerceSince AND NOT ${wroteSincePurchase}
@@ -72,3 +74,14 @@ export function readyDrafts(
     )
     .map(({ draft }) => draft);
 }
+
+/** The fans, by their Fansly ids, whose drafts wait for a person. */
+export const fansLeftToPeople = (db: Reader, creatorId: number): string[] =>
+  db
+    .all<{ id: string }>(
+      `SELECT f.platform_fan_id AS id FROM ai_agent_drafts d JOIN fans f ON f.id = d.fan_id
+       WHERE d.creator_id = ? AND d.status = 'pending' AND f.platform_fan_id IS NOT NULL
+       GROUP BY f.id HAVING MAX(${goesAlone}) = 0`,
+      [creatorId],
+    )
+    .map(({ id }) => id);

@@ -1,7 +1,7 @@
 import type { OndiDeliveryAction } from '../../../shared/agent.ts';
 import type { Clock } from '../../base/clock.ts';
 import { refuse } from '../../base/errors.ts';
-import type { Claim, WorkspaceSync } from '../../base/ports.ts';
+import type { AnswerLeases, Claim, WorkspaceSync } from '../../base/ports.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 import type { AiAgentDraftRow, FanRow } from '../../store/rows.ts';
 import { requirePilot } from '../access.ts';
@@ -22,6 +22,7 @@ export interface ActionDeps {
   settings: SettingsDeps['settings'];
   workspaceSync: WorkspaceSync;
   claim: Claim;
+  leases: AnswerLeases;
   orders: Orders;
 }
 
@@ -71,10 +72,15 @@ export function ondiDeliveryPayload(deps: ActionDeps, draft: AiAgentDraftRow, se
     priceCents: offer?.priceCents ?? 0,
     mediaItems: (offer?.mediaItems ?? []) as OndiDeliveryAction['mediaItems'],
     customMix: offer?.isCustomMix ?? false,
-    sendBefore: orders.sendBefore(),
   };
   return { action, takeBack: orders.note(draft, sessionId) };
 }
+
+/** The orders of one answer, once others know of them. */
+export const withDeadline = (
+  actions: readonly OndiDeliveryAction[],
+  sendBefore: string,
+): OndiDeliveryAction[] => actions.map((action) => (action.onlyLook ? action : { ...action, sendBefore }));
 
 /** Refuses while another window may be writing there, on this machine or another. */
 export function requireFreeChat(orders: Orders, fanId: number, sessionId: number): void {

@@ -12,6 +12,7 @@ import { findDraft } from '../drafts/drafts.ts';
 import { newerMessageCode, newerMessageReason } from '../drafts/doubts.ts';
 import { hasUnreadMessages } from '../drafts/read-messages.ts';
 import { rejectDraft, rejectOndiDraftForPolicy } from '../drafts/policy.ts';
+import { fanslyIdOf } from '../fans.ts';
 import { agentSettingsRow } from '../settings/settings.ts';
 import {
   type ActionDeps,
@@ -19,6 +20,7 @@ import {
   orderToLook,
   requireFreeChat,
   type SendOrder,
+  withDeadline,
 } from './action.ts';
 
 /** The draft of a request's path, when the member may work for its creator. */
@@ -32,14 +34,19 @@ export function requireDraft(
   return draft;
 }
 
+const creatorOf = ({ agency_id: agencyId, creator_id: creatorId }: AiAgentDraftRow) => ({
+  agencyId,
+  creatorId,
+});
+
 const answered = 'This fan has an answer already. Nothing was sent.';
 
 const isEdit = (draft: AiAgentDraftRow, body: string): boolean => body !== '' && body !== draft.body.trim();
 
-/** A person isn't kept from sending by a slow cloud, or by none: the page looks at the chat once more. */
-const patienceMs = 5000;
-
-/** A person sends a draft, with their own changes. It must still answer the fan's newest message. */
+/**
+ * A person sends a draft, with their own changes. It must still answer the fan's newest message. A slow cloud has them
+ * wait, or two people could send at once; without any the page's look at the chat has to do.
+ */
 export function createPrepareRoute(deps: ActionDeps & { scope: AccessScope }): RequestHandler {
   const { db, clock, workspaceSync } = deps;
   return async (request, response) => {
@@ -56,8 +63,12 @@ export function createPrepareRoute(deps: ActionDeps & { scope: AccessScope }): R
       }
       return order.takeBack;
     };
-    await deps.claim(signedIn(request).agency.id, note, { patienceMs });
-    response.json({ ok: true, action: order!.action });
+    const leftMs = leftWithoutClaim(request);
+    if (leftMs > 0) note();
+    const claimed =
+      leftMs > 0 ? { leftMs } : await deps.claim(signedIn(request).agency.id, note, { evenAlone: true });
+    const [action] = withDeadline([order!.action], deps.orders.sendBefore({ ...claimed }));
+    response.json({ ok: true, action });
   };
 
   function prepare(request: Request): SendOrder {
@@ -75,6 +86,9 @@ export function createPrepareRoute(deps: ActionDeps & { scope: AccessScope }): R
     }
     const { sessionId } = signedIn(request);
     requireFreeChat(deps.orders, draft.fan_id, sessionId);
+    if (!deps.leases.isLeftToPeople(creatorOf(draft), fanslyIdOf(db, draft.fan_id))) {
+      refuse(409, 'Ondi is answering this fan from another computer just now. Try again in a minute.');
+    }
     const body = clean(recordOf(request.body).body, 2000);
     // The fan may have the earlier wording already.
     if (draft.ordered_at && isEdit(draft, body)) return orderToLook(db, draft);
@@ -100,6 +114,15 @@ export function createPrepareRoute(deps: ActionDeps & { scope: AccessScope }): R
       refuse(409, "This conversation is outside Ondi's selected reply window. Sync again before sending.");
     }
     return ondiDeliveryPayload(deps, approved, sessionId);
+  }
+
+  /**
+   * While this machine answers the creator's fans, its own people needn't ask the others. An offer is saved before it is
+   * sent in any case, or its sale could find nothing.
+   */
+  function leftWithoutClaim(request: Request): number {
+    const draft = requireDraft(deps, request);
+    return draft.action === 'offer' ? 0 : deps.leases.leftMs(creatorOf(draft), fanslyIdOf(db, draft.fan_id));
   }
 
   /** An edit is the review that the draft may have waited for. */

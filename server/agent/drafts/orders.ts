@@ -8,7 +8,7 @@ import { unprovenDrafts } from './unproven.ts';
 // some time for it, in which nobody else gets one for that chat. A window that is gone can't report, so afterwards the
 // next one goes on: it looks for the message first, and the late page of the first one sends nothing any more.
 
-/** Counted from before the order is saved, however long that takes: no other machine can see it earlier. */
+/** Counted from when another machine could see the order first. */
 const sendWithinMs = 45_000;
 /** Two rounds of another window, counted from when it sees the order: the machines' clocks may differ. */
 const heldMs = 50_000;
@@ -21,8 +21,10 @@ export interface Orders {
   isHeldByOther(draft: Held, sessionId: number): boolean;
   /** Notes the order on the draft and answers how to take it back. */
   note(draft: AiAgentDraftRow, sessionId: number): () => void;
+  /** What others have ordered for the creator is seen from now on, though nothing is to be sent there yet. */
+  look(creatorId: number): void;
   /** Until when the page may send what is ordered now. */
-  sendBefore(): string;
+  sendBefore(limits: { knownForMs?: number; leftMs?: number }): string;
 }
 
 export function createOrders({ db, clock }: { db: Writer; clock: Clock }): Orders {
@@ -56,6 +58,15 @@ export function createOrders({ db, clock }: { db: Writer; clock: Clock }): Order
           orderId,
         ]);
     },
-    sendBefore: () => new Date(clock.millis() + sendWithinMs).toISOString(),
+    look(creatorId) {
+      const ordered = db.all<Held>(
+        `SELECT id, order_id FROM ai_agent_drafts
+         WHERE creator_id = ? AND status IN ('pending', 'rejected') AND ordered_at IS NOT NULL`,
+        [creatorId],
+      );
+      for (const draft of ordered) isHeldByOther(draft, 0);
+    },
+    sendBefore: ({ knownForMs = 0, leftMs = Infinity }) =>
+      new Date(clock.millis() + Math.min(sendWithinMs - knownForMs, leftMs)).toISOString(),
   };
 }
