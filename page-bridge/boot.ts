@@ -31,15 +31,20 @@ function boot(needs: BootNeeds) {
   clock.after(FIRST_READS_MS, needs.begin);
 
   let quiet: Timer | undefined;
+  const snapshotWhenQuiet = () => {
+    quiet?.cancel();
+    quiet = clock.after(QUIET_MS, snapshot);
+  };
   new MutationObserver((batch) => {
     // At once: a toast may be gone before the page is quiet.
     inspectPurchaseMutations(batch);
-    quiet?.cancel();
-    quiet = clock.after(QUIET_MS, snapshot);
+    snapshotWhenQuiet();
   }).observe(document, { childList: true, subtree: true, characterData: true });
 
   window.addEventListener('hashchange', snapshot);
   window.addEventListener('popstate', snapshot);
+  // What floats above the page follows the message field.
+  window.addEventListener('resize', snapshotWhenQuiet);
   every(clock, SNAPSHOT_INTERVAL_MS, snapshot);
   every(clock, BALANCE_INTERVAL_MS, observeHeaderRevenueIncrease);
   snapshot();

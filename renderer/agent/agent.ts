@@ -15,6 +15,8 @@ export interface Agent {
   statuses: RuntimeStatuses;
   /** The creator's desk. What is typed there stays until the sign-out, whatever the window shows meanwhile. */
   deskOf(creatorId: number): Desk;
+  /** Whether any desk holds what nobody has sent or saved. */
+  hasUnsaved(): boolean;
   /** Works for the agency's creators, whoever comes or goes, until the function returned is called. */
   run(): () => void;
 }
@@ -49,6 +51,11 @@ export function createAgent(app: AppWindow, window: Window): Agent {
       desks.set(creatorId, desk);
       return desk;
     },
+    hasUnsaved: () =>
+      [...desks.values()].some(({ state }) => {
+        const { typedReplies, settingsEdits, voiceEdits } = state.getState();
+        return [typedReplies, settingsEdits, voiceEdits].some((edits) => Object.keys(edits).length > 0);
+      }),
     run() {
       let current = '';
       let stop = () => {};

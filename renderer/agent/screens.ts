@@ -14,6 +14,7 @@ export const agentScreens: CreateScreenGroup = (app) => {
       },
     ],
     whileSignedIn: () => agent.run(),
+    hasUnsaved: () => agent.hasUnsaved(),
     examples: async () => (await import('./examples.ts')).agentExamples,
   };
 };

@@ -1,4 +1,5 @@
 import type { AuthPayload } from '../../shared/accounts.ts';
+import { RELOAD_ASKED } from '../../shared/reload.ts';
 import type { ResourceCache } from './data/resource.ts';
 import { createService, type Service } from './data/service.ts';
 import type { Environment } from './environment.ts';
@@ -21,6 +22,7 @@ import { keepCreatorChoice } from './state/creator-choice.ts';
 import { createCreatorSync, type CreatorSync } from './state/creator-sync.ts';
 import { createNavigation, type Navigation } from './state/navigation.ts';
 import { createPreferences, type Preferences, type Theme } from './state/preferences.ts';
+import { createReload, type Reload } from './state/reload.ts';
 import { createSession, isOwner, type Session } from './state/session.ts';
 import { createWorkspace, type Workspace } from './state/workspace.ts';
 import { followCalendar, type CalendarState } from './state/workspace-calendar.ts';
@@ -43,6 +45,7 @@ export interface AppWindow {
   notices: Notices;
   serviceEnd: ReturnType<typeof watchForServiceEnd>;
   cloud: CloudWatch;
+  reload: Reload;
   report: ReportDiagnostics;
   /**
    * Finishes a sign-in, a registration or an accepted invitation: the page starts anew, signed in. Whose session has
@@ -104,6 +107,12 @@ export function createAppWindow(environment: Environment, theme: Theme): AppWind
     report,
     serviceEnd: watchForServiceEnd(service),
     cloud: watchCloud(service, clock),
+    reload: createReload({
+      page,
+      session,
+      texts,
+      hasOpenDraft: () => document.querySelector('[data-unsaved="true"]') !== null,
+    }),
     sync: createCreatorSync(bridge, clock, workspace),
     notices: createNotices(
       bridge,
@@ -160,6 +169,16 @@ export function startAppWindow(app: AppWindow, groups: readonly ScreenGroup[], w
     { outlastsSession: true },
   );
   announceCreatorSwitches(app);
+
+  window.addEventListener(RELOAD_ASKED, (event) => {
+    event.preventDefault();
+    app.reload.hear(groups);
+  });
+  // Elsewhere the key closes what is in front. Here that is a dialog, never the app.
+  window.addEventListener('keydown', ({ key, ctrlKey, altKey }) => {
+    if (ctrlKey && !altKey && key.toLowerCase() === 'w')
+      window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', cancelable: true }));
+  });
 
   watchForFaults(window, service, () => navigation.state.getState().view, app.report);
 

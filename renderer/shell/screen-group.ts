@@ -28,6 +28,10 @@ export interface ScreenGroup {
    * another user or agency. The desktop shell's signals are subscribed to here, at `app.environment.bridge`.
    */
   whileSignedIn?(identity: Identity): (() => void) | void;
+  /** Whether something typed would be lost with the page. Open dialogs are known without it. */
+  hasUnsaved?(): boolean;
+  /** The user asks for a fresh page. A group that answers true gives them one of its own. */
+  takeReload?(): boolean;
   /** What preview mode shows of the group. Only loaded there. */
   examples?(): Promise<Examples>;
 }

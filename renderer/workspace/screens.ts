@@ -49,6 +49,17 @@ export const workspaceScreens: CreateScreenGroup = (app) => {
     realtime: {
       'fan:update': (fan) => (app.environment.showsShell ? desk.history.hearFan(fan) : cockpit.hearFan(fan)),
     },
+    hasUnsaved() {
+      const { displayName, handle } = form.getState();
+      return Boolean(displayName || handle);
+    },
+    takeReload() {
+      const isInFront =
+        app.navigation.state.getState().view === 'fansly' &&
+        desk.pages.element(desk.front.getState().creatorId) !== undefined;
+      if (isInFront) desk.reloadPage();
+      return isInFront;
+    },
     whileSignedIn() {
       const stops = [scripts.follow(), app.environment.showsShell ? desk.start() : cockpit.start()];
       return () => stops.forEach((stop) => stop());

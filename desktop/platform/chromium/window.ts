@@ -1,3 +1,5 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { RELOAD_ASKED } from '../../../shared/reload.ts';
 import { Emitter } from '../events.ts';
 import type { AppWindow, Bounds, WindowEvents, WindowOptions, WindowState } from '../platform.ts';
 import appPage from './client/app-page.ts?script';
@@ -9,6 +11,8 @@ import { capture, type ChromiumPage } from './page.ts';
 import type { InnerMessage, Pages } from './pages.ts';
 import type { ChromiumPartition } from './partition.ts';
 import type { WindowFrame } from './window-frame.ts';
+
+const ANSWER_MS = 1_000;
 
 /** What the app page may use without asking: the clipboard and notices. */
 const PERMISSIONS = ['clipboardReadWrite', 'clipboardSanitizedWrite', 'notifications'] as const;
@@ -34,7 +38,10 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     frame.on('maximized', () => this.emit('maximized', {}));
     frame.on('closed', () => this.emit('closed', {}));
     const reload = () => void page.reload().catch(() => undefined);
-    frame.on('reload', reload);
+    frame.on('reload', () => {
+      // It may have a question, which an embedded page with the keyboard would keep from being answered.
+      void asksItself(page).then((asks) => (asks ? page.focus().catch(() => undefined) : reload()));
+    });
     // The window would stay grey. A page that crashes again and again gets a pause in between.
     page.on('crashed', () => void setTimeout(reload, 1_000).unref());
   }
@@ -123,6 +130,12 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   capture(): Promise<Uint8Array> {
     return capture(this.host.session);
   }
+}
+
+/** Whether the page sees to a reload itself. One that hangs doesn't. */
+function asksItself(page: ChromiumPage): Promise<boolean> {
+  const ask = `!dispatchEvent(new Event('${RELOAD_ASKED}', { cancelable: true }))`;
+  return Promise.race([page.run<boolean>(ask).catch(() => false), sleep(ANSWER_MS, false, { ref: false })]);
 }
 
 /** A box of that size in the middle of an area, and no larger than it. */

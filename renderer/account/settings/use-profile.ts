@@ -45,6 +45,7 @@ export function useProfile(outcome: Outcome, unsaved: UnsavedProfile) {
           'Could not save profile',
         );
         session.merge(answer);
+        unsaved.setState({ key: '', form: null });
         return texts().say('Settings saved.', 'Inställningarna sparades.');
       });
       setSaving(false);

@@ -9,13 +9,15 @@ interface ModalFrameProps {
   width?: 'half' | 'cards' | 'full';
   /** Stays while the rest scrolls. */
   head?: ReactNode;
+  /** It holds what closing would lose. */
+  unsaved?: boolean;
   /** Hears of Escape and of a press beside the dialog. */
   onLeave: () => void;
   children: ReactNode;
 }
 
 /** Lies over the window and keeps the keyboard until it goes. */
-export function ModalFrame({ label, width, head, onLeave, children }: ModalFrameProps) {
+export function ModalFrame({ label, width, head, unsaved, onLeave, children }: ModalFrameProps) {
   const dialog = useModalFocusTrap<HTMLElement>(onLeave);
   return createPortal(
     // Only a press that starts beside the dialog counts: dragging out of a field doesn't.
@@ -29,6 +31,7 @@ export function ModalFrame({ label, width, head, onLeave, children }: ModalFrame
         ref={dialog}
         className={styles.dialog}
         data-width={width}
+        data-unsaved={unsaved}
         role="dialog"
         aria-modal="true"
         aria-label={label}

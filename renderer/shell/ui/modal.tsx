@@ -38,8 +38,8 @@ export function DesktopModal({
   const [untouched] = useState(props.draft);
   const [asking, setAsking] = useState(false);
   const close = () => !props.busy && props.onClose();
+  const isFilled = JSON.stringify(props.draft) !== JSON.stringify(untouched);
   const leave = () => {
-    const isFilled = JSON.stringify(props.draft) !== JSON.stringify(untouched);
     if (isFilled && !props.busy) setAsking(true);
     else close();
   };
@@ -47,6 +47,7 @@ export function DesktopModal({
     <ModalFrame
       label={label}
       width={width}
+      unsaved={isFilled}
       onLeave={leave}
       head={
         <>

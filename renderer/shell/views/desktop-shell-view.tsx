@@ -4,6 +4,7 @@ import { viewsOf, type ScreenGroup } from '../screen-group.ts';
 import { isOwner } from '../state/session.ts';
 import { useAppWindow, useAuth, useCreators } from '../window-context.tsx';
 import { openView } from './access.ts';
+import { AskedQuestion } from './asked-question.tsx';
 import styles from './desktop-shell-view.module.css';
 import { NoCreator } from './no-creator.tsx';
 import { NoticeLine } from './notice-line.tsx';
@@ -54,6 +55,7 @@ export default function DesktopShellView({ groups }: { groups: readonly ScreenGr
         {creators.status === 'ready' && (
           <WelcomeTour view={current?.id} firstCreatorRequired={creators.kept.length === 0} />
         )}
+        <AskedQuestion />
         {groups
           .flatMap(({ overlays = [] }) => overlays)
           .map((Overlay, index) => (

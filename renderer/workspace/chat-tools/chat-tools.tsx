@@ -30,7 +30,7 @@ export function ChatTools({ offers, composer, open, onOpen, emojis, scriptsPanel
     <div
       ref={tools}
       className={styles.tools}
-      style={{ top: chatToolsTop(composer) }}
+      style={{ bottom: chatToolsBottom(composer) }}
       onKeyDown={({ key }) => key === 'Escape' && onOpen(null)}
     >
       {offers.scripts && (
@@ -78,6 +78,9 @@ function Panel({ tools, children }: { tools: RefObject<HTMLElement | null>; chil
   return children;
 }
 
-/** Level with the message field, and always within the page. */
-const chatToolsTop = ({ top = Infinity, viewportHeight = 720 }: ChatToolsProps['composer']): number =>
-  Math.max(12, Math.min(top - CHAT_TOOLS_HEIGHT, viewportHeight - 100));
+/**
+ * Just above the message field, and always within the page. Measured from below, where the field stays when the window
+ * or its zoom changes: the page tells of its new place a moment later.
+ */
+const chatToolsBottom = ({ top = Infinity, viewportHeight = 720 }: ChatToolsProps['composer']): string =>
+  `min(${Math.max(64, viewportHeight - top + 12)}px, 100% - ${CHAT_TOOLS_HEIGHT}px)`;

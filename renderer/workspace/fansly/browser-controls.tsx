@@ -9,7 +9,7 @@ import { useDesk, useFront, usePage } from './use-desk.ts';
 /** Leads the page in front: to a section, back, or to a fresh start. */
 export function BrowserControls() {
   const { t, say } = useTexts();
-  const { state, pages } = useDesk();
+  const { state, pages, reloadPage } = useDesk();
   const { creatorId } = useFront();
   const { menuOpen, lastSection } = useStore(state);
   const address = usePage(creatorId, (page) => page.address || page.url);
@@ -45,12 +45,7 @@ export function BrowserControls() {
         >
           <IconArrowLeft size={15} aria-hidden="true" />
         </button>
-        <button
-          type="button"
-          aria-label={t('reload')}
-          title={t('reload')}
-          onClick={() => pages.element(creatorId)?.reload()}
-        >
+        <button type="button" aria-label={t('reload')} title={t('reload')} onClick={reloadPage}>
           <IconRefresh size={15} aria-hidden="true" />
         </button>
       </div>

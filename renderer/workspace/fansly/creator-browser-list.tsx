@@ -14,7 +14,7 @@ import { useDesk, useFront, usePage } from './use-desk.ts';
 export function CreatorBrowserList() {
   const { t, say } = useTexts();
   const { navigation } = useAppWindow();
-  const { state, pages, front } = useDesk();
+  const { state, front, reloadPage } = useDesk();
   const { visible } = useCreators();
   const inFront = useStore(front, ({ creatorId }) => creatorId);
   const { agency } = useAuth();
@@ -44,7 +44,7 @@ export function CreatorBrowserList() {
           className={styles.icon}
           aria-label={say('Reload Fansly', 'Ladda om Fansly')}
           title={say('Reload Fansly', 'Ladda om Fansly')}
-          onClick={() => pages.element(front.getState().creatorId)?.reload()}
+          onClick={reloadPage}
         >
           <IconRefresh size={16} aria-hidden="true" />
         </button>

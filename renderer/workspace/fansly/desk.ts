@@ -5,6 +5,8 @@ import { createFanHistory, type FanHistory } from '../history/fan-history.ts';
 import { createFront, type Front } from '../pages/front.ts';
 import { isSameChat } from '../pages/open-chat.ts';
 import { createFanslyPages, type FanslyPages } from '../pages/pages.ts';
+import { runInPage } from '../pages/run-in-page.ts';
+import { typedText } from '../pages/typed-text.ts';
 import { fanslySnapshotPollEffect } from '../pages/probe.ts';
 import type { ScriptRow } from '../../../shared/scripts.ts';
 import type { OpenChat, ScriptDraft } from '../scripts/chat-scripts.ts';
@@ -37,12 +39,15 @@ export interface Desk {
   scripts: ScriptList;
   state: StoreApi<DeskState>;
   openScriptPreview: (script: ScriptRow) => void;
+  /** Gives the page in front a fresh start, after a question when something stands in its message field. */
+  reloadPage: () => void;
   /** Sends what the preview holds. What fails is there again when its script is next picked in that chat. */
   sendPreview: (chat: OpenChat, draft: ScriptDraft) => Promise<boolean>;
   start(): () => void;
 }
 
 const MOST_UNSENT = 20;
+const ANSWER_MS = 1_000;
 
 export function createDesk(app: AppWindow, scripts: ScriptList): Desk {
   const { navigation, preferences, environment } = app;
@@ -99,6 +104,28 @@ export function createDesk(app: AppWindow, scripts: ScriptList): Desk {
       if (!chat) return;
       const draft = unsent.find(isFor(chat, script))?.draft;
       state.setState({ preview: { chat, script, unsent: draft }, chatTool: null });
+    },
+    reloadPage() {
+      const page = pages.element(front.getState().creatorId);
+      if (!page) return;
+      const { say } = app.texts();
+      const asked = runInPage(page, typedText).catch(() => '');
+      // A page that hangs can't tell, and needs the reload most.
+      const silence = new Promise<string>(
+        (resolve) => void environment.clock.after(ANSWER_MS, () => resolve('')),
+      );
+      void Promise.race([asked, silence]).then((typed) =>
+        app.reload.reloadWhen(typed !== '', {
+          title: say('Reload the Fansly page?', 'Ladda om Fansly-sidan?'),
+          text: say(
+            'What stands in its message field is lost.',
+            'Det som står i meddelandefältet försvinner.',
+          ),
+          reload: () => page.reload(),
+          // Whoever was writing there goes on.
+          onClosed: () => page.focusPage(),
+        }),
+      );
     },
     async sendPreview(chat, draft) {
       const isSent = await sender.sendScriptToOpenChat(chat, draft, () => state.setState({ preview: null }));

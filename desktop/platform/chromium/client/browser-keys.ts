@@ -1,13 +1,15 @@
 /**
  * Keeps the browser's own shortcuts (new window, history, printing, developer tools, deletion of all data …) and its
  * menus out of the app: a creator's session is not for everyone at the desk. Runs in every frame. What a page does with
- * these keys stays as it is. Reload and close are left alone: the platform gives them a sense of its own.
+ * these keys stays as it is. Reloading is left alone: the platform gives it a sense of its own (see ../window.ts).
  */
+const onMac = navigator.platform.startsWith('Mac');
 const alone = new Set(['F1', 'F12']);
 const withCommand = new Set(['n', 't', 'u', 'h', 'j', 'o', 'p', 's', 'd']);
+// On macOS a closed window only goes out of sight. Elsewhere a slip of the hand would end the app.
+if (!onMac) withCommand.add('w');
 /** Together with Shift, or on macOS with Option. Without it these keys copy, write in italics and so on. */
 const withBoth = new Set([...withCommand, 'a', 'c', 'i', 'm', 'delete', 'backspace']);
-const onMac = navigator.platform.startsWith('Mac');
 
 function isBrowserShortcut({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
   // With Shift the browser opens its task manager.

@@ -6,6 +6,8 @@ export interface ControlledFrame extends HTMLElement {
   addContentScripts(scripts: readonly ContentScript[]): Promise<void>;
   back(): Promise<void>;
   reload(): void;
+  getZoom(): Promise<number>;
+  setZoom(factor: number): Promise<void>;
 }
 
 interface ContentScript {

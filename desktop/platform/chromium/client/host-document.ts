@@ -69,7 +69,12 @@ globalThis.dovraHost = {
     if (hadKeyboard) appFrame()?.focus();
   },
 
-  focusFrame: (id) => find(id)?.focus(),
+  focusFrame(id) {
+    const frame = find(id);
+    // A click may give the keyboard to a page without the document noticing, which then takes this for done.
+    if (frame === document.activeElement) frame?.blur();
+    frame?.focus();
+  },
   reload(id) {
     const frame = find(id);
     if (!frame) return;
@@ -172,6 +177,14 @@ globalThis.dovraHost = {
 };
 
 const appFrame = () => document.querySelector<ControlledFrame>('controlledframe.app');
+
+/** The browser keeps a zoom for each site and session. Here the window has one, which every page in it follows. */
+async function followZoom(frame: ControlledFrame): Promise<void> {
+  const zoom = await appFrame()?.getZoom();
+  if (zoom && Math.abs((await frame.getZoom()) - zoom) > 0.01) await frame.setZoom(zoom);
+}
+const zoomedFrames = () => [...document.querySelectorAll<ControlledFrame>('controlledframe.embedded')];
+
 const find = (id: string) => frames.get(id) ?? popups.get(id)?.frame;
 
 function arrange() {
@@ -218,6 +231,8 @@ function watch(id: string, frame: ControlledFrame, seen: boolean) {
   on<LoadAbortEvent>('loadabort', ({ isTopLevel, url, code, reason }) => {
     if (isTopLevel) tell({ type: 'load-failed', frame: id, url, code, description: reason });
   });
+  // A page that has gone meanwhile needs no zoom any more.
+  if (seen) on('loadcommit', () => void followZoom(frame).catch(() => undefined));
   on<NewWindowEvent>('newwindow', (event) => {
     event.preventDefault();
     const request = crypto.randomUUID();
@@ -229,7 +244,10 @@ function watch(id: string, frame: ControlledFrame, seen: boolean) {
   });
 }
 
-addEventListener('resize', () => tell({ type: 'resized' }));
+addEventListener('resize', () => {
+  tell({ type: 'resized' });
+  for (const frame of zoomedFrames()) void followZoom(frame).catch(() => undefined);
+});
 // Closing or reloading the window would take every page along, so the platform is asked (see ../window.ts).
 addEventListener('beforeunload', (event) => event.preventDefault());
 
