@@ -120,20 +120,25 @@ async function workForAMonth(service: CloudService, ada: SignedIn): Promise<Repo
     };
   };
   const at = (index: number, of: number) => new Date(start + (index / of) * days * 86_400_000).toISOString();
-  db.transaction(() => {
-    for (let index = 0; index < messagesADay * days; index++) {
-      const { creatorId, fan } = buyer(index);
-      const createdAt = at(index, messagesADay * days);
-      const message = {
-        direction: index % 2 ? 'inbound' : 'outbound',
-        body: `Message ${index}: how was your day? I was thinking about what you said.`,
-        createdAt,
-        sourceHash: `fansly-message:${500_000_000_000_000_000n + BigInt(index)}`,
-      };
-      const avatarUrl = signedAddress(fan.platformFanId, 0);
-      importMessages(db, creatorId, { ...fan, avatarUrl }, [message], createdAt);
-    }
-  });
+  const importOne = (index: number) => {
+    const { creatorId, fan } = buyer(index);
+    const createdAt = at(index, messagesADay * days);
+    const message = {
+      direction: index % 2 ? 'inbound' : 'outbound',
+      body: `Message ${index}: how was your day? I was thinking about what you said.`,
+      createdAt,
+      sourceHash: `fansly-message:${500_000_000_000_000_000n + BigInt(index)}`,
+    };
+    const avatarUrl = signedAddress(fan.platformFanId, 0);
+    importMessages(db, creatorId, { ...fan, avatarUrl }, [message], createdAt);
+  };
+  for (let day = 0; day < days; day++) {
+    db.transaction(() => {
+      for (let index = day * messagesADay; index < (day + 1) * messagesADay; index++) importOne(index);
+    });
+    // Idle connections that the service has given up meanwhile are noticed only between two pieces of work.
+    await new Promise((resolve) => setTimeout(resolve));
+  }
   const sales: ReportedSale[] = [];
   for (let index = 0; index < salesADay * days; index++) {
     const sale = {
