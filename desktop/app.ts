@@ -25,6 +25,7 @@ import { createServiceSupervisor } from './service/supervisor.ts';
 import { createSessionAccounts } from './sessions/accounts.ts';
 import { createCacheMaintenance } from './sessions/cache-maintenance.ts';
 import { createFanslySessionCopy } from './sessions/copy.ts';
+import { createSessionHolders } from './sessions/holders.ts';
 import { createSessionKeeper } from './sessions/keeper.ts';
 import { restorePendingFanslySessionMigrations } from './sessions/pending-migrations.ts';
 import { answerPartitionRequests } from './sessions/requests.ts';
@@ -163,7 +164,14 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
   });
   answerUpdateRequests(channels, updater);
   const client = createServiceClient(configuration, http, () => supervisor.isThere);
-  const directory = createCreatorDirectory(client);
+  const holders = createSessionHolders({
+    platform,
+    userDataPath,
+    service: client,
+    clock,
+    log: (message) => log('fansly-session', message),
+  });
+  const directory = createCreatorDirectory(client, (session) => holders.isLeft(session));
   const lookUpAccount = createAccountLookup({ site, http, clock });
   const accounts = createSessionAccounts({
     platform,
@@ -178,6 +186,9 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
   const service = accounts.fromOwnAccounts(client);
   const creators = accounts.ofOwnAccounts(directory);
   channels.listen('sync:signed-out', nothing, () => accounts.leaveWorkspace());
+  for (const change of ['sync:authenticated', 'sync:signed-out'] as const) {
+    channels.listen(change, nothing, () => void holders.check());
+  }
   answerPartitionRequests(channels, {
     platform,
     site,
@@ -286,6 +297,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
 
     if (worksInBackground) sync.start();
     purchases.start();
+    holders.start();
     const window = await mainWindow.createWindow();
     isOpen = true;
     browserEnd.explain();
@@ -349,6 +361,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     backgroundRuntime.stop();
     sync.stop();
     sessions.stop();
+    holders.stop();
     updater.stop();
     await purchases.stop();
     // The service saves the last change while the browser puts the newest sign-ins on disk.

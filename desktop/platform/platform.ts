@@ -144,6 +144,8 @@ export interface Page extends Events<PageEvents> {
   observeNetwork(observer: NetworkObserver): Release;
   /** A PNG picture of the page. */
   capture(): Promise<Uint8Array>;
+  /** Closes the page without asking it. Closing it again does nothing. The window's own page goes with the window. */
+  close(): Promise<void>;
 }
 
 export interface PageEvents {
@@ -175,10 +177,8 @@ export class PageLoadError extends Error {
   }
 }
 
-export interface HiddenPage extends Page {
-  /** Closes the page without asking it. Closing it again does nothing. */
-  close(): Promise<void>;
-}
+/** Whoever opens it closes it. */
+export type HiddenPage = Page;
 
 /**
  * A script of the shell's that runs in the top document of a page, ahead of the page's own scripts, at every load.

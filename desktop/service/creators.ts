@@ -38,7 +38,11 @@ export interface CreatorDirectory {
   leaveWorkspace(): void;
 }
 
-export function createCreatorDirectory(service: Pick<ServiceClient, 'get'>): CreatorDirectory {
+/** `isLeft` tells the sessions in which nobody on this machine may work any more. */
+export function createCreatorDirectory(
+  service: Pick<ServiceClient, 'get'>,
+  isLeft: (session: string) => boolean = () => false,
+): CreatorDirectory {
   let creators: readonly SyncCreatorEntry[] = [];
   let hasLeft = false;
   /** Tells an answer that was asked for in an earlier workspace. */
@@ -53,7 +57,8 @@ export function createCreatorDirectory(service: Pick<ServiceClient, 'get'>): Cre
     const { ok, status, body } = await service.get('/api/internal/creators');
     if (asked !== visit) return creators;
     if (!ok) throw new Error(`creators HTTP ${status}`);
-    creators = creatorList.parse(body).creators;
+    const listed = creatorList.parse(body).creators;
+    creators = listed.filter((creator) => !isLeft(interactivePartitionForCreator(creator)));
     return creators;
   }
 

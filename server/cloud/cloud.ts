@@ -18,6 +18,7 @@ import { createClaim } from './claims.ts';
 import { createLeases } from './leases.ts';
 import { createCopiesRoutes } from './copies-routes.ts';
 import { createSessionOwner } from './session-owner.ts';
+import { createSessionAccess } from './session-access.ts';
 import { createSessionChecks } from './session-checks.ts';
 import { createHydrateDesktopState } from './desktop-state-load.ts';
 import { createOtherWorkspaces } from './other-workspaces.ts';
@@ -114,6 +115,7 @@ export function createCloud(deps: {
   const provisioning = createProvisioning(deps);
   const sessionChecks = createSessionChecks({ ...deps, ties, saves, loads, provisioning });
   const mirror = createMirror(deps);
+  const sessionAccess = createSessionAccess({ ...deps, ties });
 
   const workspaceSync: WorkspaceSync = {
     queueDesktopStateSync: saves.queueDesktopStateSync,
@@ -134,6 +136,7 @@ export function createCloud(deps: {
     desktopState: saves.exportedState,
     holdSaves: saves.holdSaves,
     forget(agencyId) {
+      sessionAccess.noteDeleted(agencyId);
       ties.unbind(agencyId);
       keptWork.forget(agencyId);
     },
@@ -172,6 +175,7 @@ export function createCloud(deps: {
     accountMirror,
     workspaceCopy,
     cloudWorkspace,
+    sessionAccess,
     copies: createCopiesRoutes({ ownChanges, ...deps, otherWorkspaces, ties, saves, mirror, workspaceSync }),
     /** Saves what is unsaved, for a few seconds at most, and lets go of every connection. */
     async stop(): Promise<void> {

@@ -24,8 +24,8 @@ export function RemovalDialog({ row, onConfirm, onClose }: RemovalDialogProps) {
       : [
           say('Remove employee access', 'Ta bort personalåtkomst'),
           say(
-            `${name} will be signed out immediately and lose access to every assigned creator. History and financial records are not deleted.`,
-            `${name} loggas ut direkt och förlorar åtkomst till alla tilldelade modeller. Historik och ekonomiska poster raderas inte.`,
+            `${name} will be signed out immediately and lose access to every assigned creator. History and financial records are not deleted. Dovra also erases the creators’ Fansly sign-ins from ${name}’s computer, the next time it is online there. To be certain, end the creators’ other sessions in their settings at Fansly.`,
+            `${name} loggas ut direkt och förlorar åtkomst till alla tilldelade modeller. Historik och ekonomiska poster raderas inte. Dovra raderar också modellernas Fansly-inloggningar från ${name}s dator nästa gång den är online. För att vara säker, avsluta modellernas övriga sessioner i deras inställningar på Fansly.`,
           ),
         ];
 
