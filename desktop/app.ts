@@ -214,7 +214,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     onCreatorResult: (result, { id }) =>
       operations.sessionHealth.recordFanslyOperationResult(id, result, 'background_sync'),
     random: Math.random,
-    now: () => clock.millis(),
+    now: () => operations.siteClock.onFansly(clock.millis()),
     clock,
     log: (message) => log('sync', message),
   });

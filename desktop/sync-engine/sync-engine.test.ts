@@ -1,142 +1,15 @@
-import { describe, expect, onTestFinished, test, vi } from 'vitest';
-import { type FakeClock, fakeClock } from '../../server/testing/fake-clock.ts';
+import { describe, expect, onTestFinished, test } from 'vitest';
+import { fakeClock } from '../../server/testing/fake-clock.ts';
 import { startTestService } from '../../server/testing/test-service.ts';
-import { calendarOf, machineTimeZone } from '../../shared/calendar.ts';
 import { creatorPartitionName } from '../../shared/fansly/partitions.ts';
-import { createIsFanslyUrl, fanslySite } from '../../shared/fansly/site.ts';
-import { createHiddenViews } from '../browser-view-lifecycle.ts';
-import { createFanslyPages } from '../fansly/pages.ts';
-import { createFakePlatform, type FakePage } from '../platform/testing/fake-platform.ts';
-import type { ServiceAnswer } from '../service/client.ts';
-import { createCreatorDirectory } from '../service/creators.ts';
 import { followersIn } from './follower-count.ts';
-import { createSyncEngine } from './sync-engine.ts';
-import { ownAccounts } from '../testing/own-accounts.ts';
+import { api, earningsPage, here, receives, type Setup, setUp } from './testing/fake-pages.ts';
 
-const here = calendarOf(machineTimeZone());
-const api = 'https://apiv3.fansly.com/api/v1/account/wallets/earnings';
-const earningsPage = 'https://fansly.com/creator/earnings/statistics';
 const day = new Date(2026, 2, 5, 12).getTime();
 const ledger = (...units: number[]) => ({
   response: units.map((totalNet, index) => ({ timestamp: day + index * 86_400_000, type: 2110, totalNet })),
 });
 const months = (totalNet: number) => ({ response: [{ year: 2026, month: 3, totalNet }] });
-
-interface Setup {
-  creators?: number;
-  /** What the service makes of a post. */
-  answer?: (path: string, body: object) => Partial<ServiceAnswer> | Promise<Partial<ServiceAnswer>>;
-  /** What happens in a hidden view that is led somewhere. */
-  visit?: (page: FakePage, url: string) => void;
-  text?: (page: FakePage, script: string) => string;
-  clock?: FakeClock;
-  /** The service's own list, of which the first creator's periods are taken. */
-  listed?: () => Promise<{ told_periods: object[] }[]>;
-}
-
-async function setUp({
-  creators: count = 1,
-  answer = () => ({}),
-  visit,
-  text = () => '',
-  clock = fakeClock(),
-  listed = async () => [],
-}: Setup = {}) {
-  const platform = createFakePlatform();
-  const posts: { path: string; body: Record<string, any>; at: number }[] = [];
-  const started = clock.millis();
-  const list = Array.from({ length: count }, (_, index) => ({
-    id: index + 1,
-    agency_id: 1,
-    platform_creator_id: `handle:c${index + 1}`,
-    handle: `@c${index + 1}`,
-    display_name: null,
-    agency_session_namespace: 'a',
-    time_zone: here.timeZone,
-  }));
-  const service = {
-    async get() {
-      const [{ told_periods } = {}] = await listed();
-      return { ok: true, status: 200, body: { creators: list.map((entry) => ({ ...entry, told_periods })) } };
-    },
-    async post(path: string, body: object) {
-      posts.push({ path, body, at: clock.millis() - started });
-      return { ok: true, status: 200, body: {}, ...(await answer(path, body)) };
-    },
-  };
-  const creators = createCreatorDirectory(service);
-  const open: number[] = [];
-  platform.on('page-created', ({ page }) => {
-    const fake = page as FakePage;
-    open.push(platform.pages().length);
-    fake.onRun = (script) => text(fake, script);
-    const load = fake.load.bind(fake);
-    fake.load = async (url) => {
-      await load(url);
-      visit?.(fake, url);
-    };
-  });
-  const views = createHiddenViews(
-    createFanslyPages({
-      platform,
-      script: null,
-      isFanslyUrl: createIsFanslyUrl(fanslySite),
-      sessions: {
-        protectFanslySession: (name) => platform.partition(name),
-        sendApiHeaders: () => undefined,
-      },
-    }),
-  );
-  const onCreatorResult = vi.fn();
-  const log = vi.fn();
-  const engine = createSyncEngine({
-    now: () => clock.millis(),
-    site: fanslySite,
-    service,
-    creators,
-    views,
-    http: async () => Response.json({ response: [] }),
-    accounts: ownAccounts,
-    intervalMs: 0,
-    apiHeaders: () => ({ authorization: 'token' }),
-    checkpointCreatorSession: async () => true,
-    onCreatorResult,
-    random: () => 0.5,
-    clock,
-    log,
-  });
-  await creators.refreshCreators();
-  return {
-    engine,
-    clock,
-    platform,
-    log,
-    onCreatorResult,
-    /** How many hidden views there were each time that one was opened. */
-    open,
-    posts,
-    revenue: () => posts.filter(({ path }) => path.startsWith('/api/revenue/')),
-    sync: async (reason?: string) => {
-      const round = engine.syncAllCreators({ reason });
-      await clock.pass(10 * 60_000);
-      return round;
-    },
-  };
-}
-
-/** The page asks Fansly's API, and gets an answer. */
-function receives(page: FakePage, url: string, answer: object) {
-  const response = {
-    url,
-    status: 200,
-    mimeType: 'application/json',
-    contentType: 'application/json',
-    resourceType: 'XHR',
-  };
-  for (const observer of page.observers) {
-    if (observer.wants(response)) observer.response(response, JSON.stringify(answer));
-  }
-}
 
 describe('answers of Fansly', () => {
   test('months and earnings go together, 2.5 s after the last, and what comes meanwhile goes next', async () => {

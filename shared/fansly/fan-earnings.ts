@@ -154,6 +154,8 @@ function explain(
     id: `fansly-earnings:${type}:remaining:${residual}`,
     amountCents: residual,
     netAmountCents: Math.max(0, net - shared),
+    // What is left of many days has no single date.
+    createdAt: rows.length === 1 ? rows[0]!.createdAt : '',
   };
   return [...withNet, rest];
 }

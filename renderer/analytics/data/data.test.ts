@@ -100,7 +100,7 @@ describe('the daily series', () => {
   });
 });
 
-test('the top spenders’ lifetime spend grows by the month’s events; buyers without a record are named by their report', () => {
+test('the top spenders’ lifetime spend holds the month’s sales; buyers without a record are named by their report', () => {
   const fan = (id: number, total_spend_cents: number) => ({
     id,
     creator_id: 1,
@@ -110,7 +110,7 @@ test('the top spenders’ lifetime spend grows by the month’s events; buyers w
     total_spend_cents,
   });
   const dashboard = {
-    topFans: [fan(1, 9_900), fan(2, 100)],
+    topFans: [fan(1, 10_100), fan(2, 100)],
     monthlyCreatorBreakdown: [],
     _revenueEvents: [
       event({ fan_id: 1 }),

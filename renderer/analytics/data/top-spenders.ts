@@ -20,14 +20,16 @@ export interface TopSpender {
 const listed = 15;
 
 /**
- * The scope's biggest spenders, largest first: what each spent in a lifetime, with the month's events on top.
+ * The scope's biggest spenders, largest first. What a fan has spent in a lifetime holds the month's sales already: those
+ * only tell when the fan was last active, and of buyers without a record.
  */
 export function buildTopSpenders({
   dashboard,
   creatorParam = 'all',
   thresholdDollars = 100,
 }: {
-  dashboard: Pick<Dashboard, 'topFans' | 'monthlyCreatorBreakdown' | '_revenueEvents'>;
+  dashboard: Pick<Dashboard, 'topFans' | 'monthlyCreatorBreakdown' | '_revenueEvents'> &
+    Partial<Pick<Dashboard, 'smartLists'>>;
   creatorParam?: string;
   thresholdDollars?: number;
 }): TopSpender[] {
@@ -42,7 +44,8 @@ export function buildTopSpenders({
     creatorParam === 'all' || String(row.creator_id) === creatorParam;
 
   const spenders = new Map<string, TopSpender>();
-  for (const fan of dashboard.topFans.filter(inScope)) {
+  const fans = [...dashboard.topFans, ...(dashboard.smartLists?.whales ?? [])];
+  for (const fan of fans.filter(inScope)) {
     const creatorId = String(fan.creator_id ?? '');
     spenders.set(String(fan.id), {
       id: String(fan.id),
@@ -76,6 +79,8 @@ function withEvent(
   const id = String(fanId);
   if (!id) return null;
   const known = spenders.get(id);
+  // A fan with a record who isn't among the biggest.
+  if (event.fan_id && !known) return null;
   // A purchase that the shell reported tells of its buyer in a record.
   const buyer = recordOf(payload.fan);
   const fanName =
@@ -87,7 +92,7 @@ function withEvent(
     fanId: known?.fanId ?? id,
     fanName,
     fanHandle: known?.fanHandle || textOf(payload.fan_handle, payload.handle, buyer.handle) || fanName,
-    totalSpentCents: (known?.totalSpentCents ?? 0) + event.amount_cents,
+    totalSpentCents: (known?.totalSpentCents ?? 0) + (event.fan_id ? 0 : event.amount_cents),
     currency: event.currency || known?.currency || 'USD',
     creatorId,
     creatorName: creators.get(creatorId) ?? known?.creatorName ?? '',

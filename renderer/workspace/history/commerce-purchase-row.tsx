@@ -65,7 +65,10 @@ export function CommercePurchaseRow({ purchase }: { purchase: FanPurchase }) {
 }
 
 function titleOf(purchase: FanPurchase, say: Texts['say']): string {
-  const { media, aggregated, type }: Pick<FanPurchase, 'media' | 'aggregated' | 'type'> = purchase;
+  const { media, aggregated, type, createdAt }: Pick<
+    FanPurchase,
+    'media' | 'aggregated' | 'type' | 'createdAt'
+  > = purchase;
   if (isPpv(purchase)) {
     const count = media?.itemCount ?? 1;
     return count > 1
@@ -73,6 +76,9 @@ function titleOf(purchase: FanPurchase, say: Texts['say']): string {
       : say('Purchased PPV media', 'Köpt PPV-media');
   }
   if (media?.title) return media.title;
-  if (aggregated) return say('Fansly verified daily total', 'Fanslys verifierade dagssumma');
+  if (aggregated)
+    return createdAt
+      ? say('Fansly verified daily total', 'Fanslys verifierade dagssumma')
+      : say('Fansly verified total', 'Fanslys verifierade summa');
   return type === 'tip' ? say('Tip', 'Dricks') : say('Fansly purchase', 'Fansly-köp');
 }

@@ -71,7 +71,9 @@ function enrich(row: SaleRow, previews: Previews): RevenueLabSale {
     row.vaultThumbnail ||
     previews([detail.fanslyMediaId], detail.mediaThumbnailUrl) ||
     (mediaItems.find((item) => item.thumbnailUrl)?.thumbnailUrl ?? '');
-  if (!mediaItems.length && thumbnailUrl) {
+  // A preview alone proves nothing: its address stays on the machine that has read it.
+  const isMedium = detail.fanslyMediaId || fanslyMediaId || row.vaultTitle || detail.mediaThumbnailUrl;
+  if (!mediaItems.length && isMedium) {
     mediaItems.push({
       ...noMedium,
       accountMediaId: toText(detail.fanslyMediaId) || fanslyMediaId,
