@@ -65,10 +65,12 @@ export function CommercePurchaseRow({ purchase }: { purchase: FanPurchase }) {
 }
 
 function titleOf(purchase: FanPurchase, say: Texts['say']): string {
-  const { media, aggregated, type, createdAt }: Pick<
-    FanPurchase,
-    'media' | 'aggregated' | 'type' | 'createdAt'
-  > = purchase;
+  const {
+    media,
+    aggregated,
+    type,
+    createdAt,
+  }: Pick<FanPurchase, 'media' | 'aggregated' | 'type' | 'createdAt'> = purchase;
   if (isPpv(purchase)) {
     const count = media?.itemCount ?? 1;
     return count > 1
