@@ -5,6 +5,7 @@ import { createServer } from 'node:http';
 import net from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
 import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
 import { systemClock } from '../../shared/clock.ts';
 import { serviceProof } from '../../shared/service-proof.ts';
@@ -52,6 +53,8 @@ test('the service starts with its window page, and ends in order', async () => {
   const { supervisor, children, url, database } = createShell(await freePort());
   await supervisor.startLocalServiceWithRetry();
   expect(await (await fetch(url)).text()).toContain('<div id="root">');
+  const live = new WebSocket(`${url.replace('http', 'ws')}/socket.io/?EIO=4&transport=websocket`);
+  expect(String((await once(live, 'message'))[0])).toMatch(/^0\{"sid"/);
   expect(existsSync(`${database}-wal`)).toBe(true);
   await supervisor.stop();
   expect(children.map(({ exitCode, signalCode }) => [exitCode, signalCode])).toEqual([[0, null]]);
