@@ -60,7 +60,9 @@ export class ChromiumDesktop implements Desktop {
 
   async showMessageBox(box: MessageBox): Promise<number> {
     // Whoever started the app in a terminal reads it there too.
-    if (!this.#hasWindow) console.error([box.title, box.message, box.detail].filter(Boolean).join('\n'));
+    if (!this.#hasWindow || !this.hasDisplay()) {
+      console.error([box.title, box.message, box.detail].filter(Boolean).join('\n'));
+    }
     if (this.hasDisplay()) {
       // A window of its own would take long to open, if it ever did.
       const ways = [() => this.#showInWindow(box), () => showSystemMessageBox(box)];

@@ -61,9 +61,9 @@ export class ChromiumPage extends Emitter<InnerPageEvents> implements HiddenPage
   readonly #navigation: Navigation;
   readonly #network: NetworkObservation;
   readonly #messages: PageMessages;
-  /** When the user last pressed a key or a mouse button in the page; 0 once that has been made use of. */
-  #pressedAt = 0;
-  #clickedAt = 0;
+  /** When the user last pressed a key or a mouse button in the page, until that has been made use of. */
+  #pressedAt = -Infinity;
+  #clickedAt = -Infinity;
 
   constructor(private readonly options: PageOptions) {
     super();
@@ -144,7 +144,8 @@ export class ChromiumPage extends Emitter<InnerPageEvents> implements HiddenPage
   noticed(what: string, detail: unknown): void {
     if (what === 'cookies-changed') this.partition?.sawCookies();
     // The shell's own clicks are none of the user's.
-    if (what === 'pressed' && Date.now() - this.#clickedAt > PRESS_TRAVELS_MS) this.#pressedAt = Date.now();
+    if (what === 'pressed' && performance.now() - this.#clickedAt > PRESS_TRAVELS_MS)
+      this.#pressedAt = performance.now();
     if (what === 'title' && typeof detail === 'string') {
       this.title = detail;
       this.emit('titled', { title: detail });
@@ -153,10 +154,10 @@ export class ChromiumPage extends Emitter<InnerPageEvents> implements HiddenPage
 
   /** Whether the user has just pressed something in the page. One press is good for one thing. */
   async takePress(): Promise<boolean> {
-    const isPressed = () => Date.now() - this.#pressedAt < PRESS_LASTS_MS;
+    const isPressed = () => performance.now() - this.#pressedAt < PRESS_LASTS_MS;
     if (!isPressed()) await sleep(PRESS_TRAVELS_MS);
     const pressed = isPressed();
-    this.#pressedAt = 0;
+    this.#pressedAt = -Infinity;
     return pressed;
   }
 
@@ -224,11 +225,11 @@ export class ChromiumPage extends Emitter<InnerPageEvents> implements HiddenPage
 
   async click(x: number, y: number): Promise<void> {
     const at = { x, y, button: 'left', clickCount: 1 } as const;
-    this.#clickedAt = Date.now();
+    this.#clickedAt = performance.now();
     await this.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
     await this.session.send('Input.dispatchMouseEvent', { ...at, type: 'mousePressed' });
     await this.session.send('Input.dispatchMouseEvent', { ...at, type: 'mouseReleased' });
-    this.#clickedAt = Date.now();
+    this.#clickedAt = performance.now();
   }
 
   observeNetwork(observer: NetworkObserver): Release {
