@@ -7,6 +7,9 @@ import { caller, startTestService } from '../testing/test-service.ts';
 let service: CloudService;
 afterEach(() => service.stop());
 
+const agent = { DOVRA_AGENT_PILOT_HANDLE: 'nightowl', DOVRA_FANSLY_AUTOMATION_APPROVED: '1' };
+
+const atAnyTime = { quietHoursStart: '00:00', quietHoursEnd: '00:00' };
 const saleOf = (creatorId: number) => ({
   creatorId,
   fan: { platformFanId: '400000000', handle: 'sam', displayName: 'Sam' },
@@ -17,11 +20,11 @@ const saleOf = (creatorId: number) => ({
 });
 
 test('a machine that tells the same again uploads nothing, and what it has read goes along with the next change', async () => {
-  service = await startCloudService({ ...cloudOnly, DOVRA_AGENT_PILOT_HANDLE: 'nightowl' });
+  service = await startCloudService({ ...cloudOnly, ...agent });
   service.cloud.account({ email: 'ada@example.com' });
   const ada = await service.signIn('ada@example.com');
   const { body: creator } = await ada.post('/api/creators', { handle: 'nightowl', displayName: 'Night Owl' });
-  await ada.put('/api/agent/settings', { creatorId: creator.id, mode: 'auto' });
+  await ada.put('/api/agent/settings', { creatorId: creator.id, mode: 'auto', ...atAnyTime });
   const sale = saleOf(creator.id);
 
   const pass = async (rounds: number) => {
@@ -48,18 +51,18 @@ test('a machine that tells the same again uploads nothing, and what it has read 
 });
 
 test('a change reaches an idle machine, and neither of them uploads anything for that', async () => {
-  service = await startCloudService({ ...cloudOnly, DOVRA_AGENT_PILOT_HANDLE: 'nightowl' });
+  service = await startCloudService({ ...cloudOnly, ...agent });
   const { cloud } = service;
   cloud.account({ email: 'ada@example.com' });
   cloud.account({ email: 'bo@example.com' });
   const ada = await service.signIn('ada@example.com');
   const { body: creator } = await ada.post('/api/creators', { handle: 'nightowl', displayName: 'Night Owl' });
-  await ada.put('/api/agent/settings', { creatorId: creator.id, mode: 'auto' });
+  await ada.put('/api/agent/settings', { creatorId: creator.id, mode: 'auto', ...atAnyTime });
   await ada.post('/api/employees/invite', { email: 'eve@example.com', creatorIds: [creator.id] });
   const sale = saleOf(creator.id);
   await passQuietRound(service, ada, sale);
 
-  const env = { ...cloud.env, ...cloudOnly, DOVRA_AGENT_PILOT_HANDLE: 'nightowl' };
+  const env = { ...cloud.env, ...cloudOnly, ...agent };
   const other = await startTestService({ env, http: fetch });
   onTestFinished(() => other.stop());
   const login = await other.stranger.post('/api/auth/login', {

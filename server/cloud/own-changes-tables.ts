@@ -38,6 +38,7 @@ const incidental: Record<string, 'all' | readonly string[]> = {
   ai_generation_logs: 'all',
   ondi_runtime_state: ['last_success_at', 'last_error_at'],
   ondi_runtime_events: 'all',
+  ondi_leases: 'all',
 };
 export const isIncidental = (table: string) => incidental[table] === 'all';
 

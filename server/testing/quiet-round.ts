@@ -57,7 +57,7 @@ export async function passQuietRound(
   const reference = { agencyId, creatorReference: { id: creatorId } };
   const told = { fromDay: '2026-03-01', until: clock.now() };
   const rows = [{ day: '2026-03-05', totals: { tipCents: 700 } }];
-  const messages = [{ direction: 'inbound', body: 'hi', createdAt, sourceHash: 'fansly-message:1' }];
+  const messages = [{ direction: 'outbound', body: 'see you', createdAt, sourceHash: 'fansly-message:1' }];
   const conversations = [{ groupId: '900000000000000000', fan, messages }];
   const calls: [from: 'shell' | 'window', path: string, body: object][] = [
     ['shell', '/api/revenue/snapshot/batch', { ...reference, told, rows }],
