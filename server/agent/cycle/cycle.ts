@@ -39,8 +39,8 @@ export function createCycleRoute(
     const statistics = ondiVoiceProfile(db, creatorId);
 
     // Without the page that reads the chats nothing can be sent here, but maybe elsewhere.
-    if (body.canSend === false) deps.leases.letGo(creator);
-    else if (hasWaitingChats(deps, creatorId, readSettings())) keepAnswers(creator);
+    const keep = () => (body.canSend === false ? deps.leases.letGo(creator) : keepAnswers(creator));
+    if (body.canSend === false || hasWaitingChats(deps, creatorId, readSettings())) keep();
 
     const mayDraft = (settings = readSettings()) => !settings.paused && !isHeldBack(creator);
     const commerce =
@@ -53,7 +53,7 @@ export function createCycleRoute(
     const engine = ondiRuntimeStateRow(db, creatorId, agencyId);
     const candidates = mayDraft() ? replyCandidates(deps, creatorId, readSettings(), statistics) : [];
     const replies = await draftAll(request, creator, candidates, mayDraft);
-    if (replies.drafts.length && body.canSend !== false) keepAnswers(creator);
+    if (replies.drafts.length > 0) keep();
 
     // Minutes may have passed, and others may have been faster: only what holds now decides on sending.
     const { settings, stop, sentToday, readyActions, actions } = await orderSending(

@@ -59,7 +59,6 @@ export function createSending(deps: ActionDeps) {
       const left = Math.min(...actions.map(({ fanId }) => leftMs(fanId)));
       return { ...plan, actions: withDeadline(actions, deps.orders.sendBefore({ leftMs: left })) };
     }
-    keepAnswers(creator);
     const claimed = await deps.claim(creator.agencyId, () => {
       plan = planSending(creator, statistics, sessionId);
       const takeBacks = plan.orders.flatMap(({ takeBack = [] }) => takeBack);
