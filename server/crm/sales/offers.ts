@@ -101,6 +101,7 @@ export function confirmPreparedPpvFromMessage(
   const text = collapsed(body);
   if (!text) return null;
   const carried = idsIn(attachmentIds);
+  if (isOfSentOffer(db, fanId, carried)) return null;
   const alike = db
     .all<PpvOfferRow>(
       `SELECT * FROM ppv_offers
@@ -124,8 +125,26 @@ export function confirmPreparedPpvFromMessage(
   return offer.id;
 }
 
+const isOfSentOffer = (db: Writer, fanId: number, carried: readonly string[]): boolean =>
+  carried.length > 0 &&
+  db.get(
+    `SELECT 1 FROM ppv_offers o, json_each(o.attachment_ids) sent
+     WHERE o.fan_id = ? AND o.status <> 'prepared' AND sent.value IN (SELECT value FROM json_each(?))`,
+    [fanId, JSON.stringify(carried)],
+  ) !== undefined;
+
 /** How long before its offer is recorded a message may have been read from the chat. */
 const recordedWithinMs = 10 * 60_000;
+
+/**
+ * What is known of an offer's message as the offer is recorded. Whoever names what it carried has had its delivery proved
+ * by Fansly.
+ */
+export function confirmNewOffer(db: Writer, offer: PpvOfferRow): PpvOfferRow {
+  if (idsIn(offer.attachment_ids).length === 0) return confirmFromStoredMessage(db, offer);
+  markAsSent(db, offer, offer.created_at, 'message_sync');
+  return db.get<PpvOfferRow>('SELECT * FROM ppv_offers WHERE id = ?', [offer.id])!;
+}
 
 /**
  * Marks an offer as sent whose message is stored already: the agent, or another machine, may read the chat before the

@@ -9,7 +9,7 @@ import type { Writer } from '../../store/database.ts';
 import { handleKey, withKnownIdentity } from '../fans/fan-identity.ts';
 import { requireFanAccess } from '../fans/fan-reads.ts';
 import { upsertFan } from '../fans/fans.ts';
-import { confirmFromStoredMessage, recordPreparedOffer } from '../sales/offers.ts';
+import { confirmNewOffer, recordPreparedOffer } from '../sales/offers.ts';
 import { normalizeMoney } from '../revenue/revenue-values.ts';
 import { usableScript } from './scripts.ts';
 
@@ -50,7 +50,7 @@ export function createScriptUseRoute(deps: {
         },
         clock.now(),
       );
-      return { fanId, offer: confirmFromStoredMessage(db, offer) };
+      return { fanId, offer: confirmNewOffer(db, offer) };
     });
     deps.freshState.emitState({ agencyId: agency.id, fanId, creatorId });
     response.json({ ok: true, offer });
