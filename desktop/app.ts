@@ -41,6 +41,7 @@ import { createReleaseFeed } from './updater/release-feed.ts';
 import { answerUpdateRequests } from './updater/requests.ts';
 import { createUpdater, getUpdateChannel } from './updater/updater.ts';
 import { createWindowChannels, nothing } from './window/channels.ts';
+import { createLastSaveNotice } from './window/last-save.ts';
 import { createMainWindow } from './window/main-window.ts';
 import { createMaySeeCreator } from './window/may-see.ts';
 import { answerWindowRequests } from './window/requests.ts';
@@ -82,6 +83,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
   const userDataPath = folders.userData;
   const { worksInBackground = true } = options;
   let ending: Promise<void> | null = null;
+  let isSaved = false;
   let isOpen = false;
   let exitCode = 0;
 
@@ -133,7 +135,8 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     configuration,
     isFanslyUrl,
     fanslyPages,
-    isQuitting: () => ending !== null,
+    mayEnd: () => isSaved,
+    onClosed: () => void quit(),
     log,
   });
   const maySeeCreator = createMaySeeCreator(mainWindow, clock);
@@ -142,6 +145,12 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     appOrigin: configuration.appOrigin,
   });
   const channels = createWindowChannels({ messages: platform.messages, senders, log });
+  const noticeLastSave = createLastSaveNotice({
+    channels,
+    mainWindow,
+    clock,
+    leaveNow: () => supervisor.stopNow(),
+  });
   answerWindowRequests(channels, { mainWindow, system, userDataPath, appVersion: options.appVersion });
   const updater = createUpdater({
     clock,
@@ -364,8 +373,9 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     holders.stop();
     updater.stop();
     await purchases.stop();
-    // The service saves the last change while the browser puts the newest sign-ins on disk.
-    await Promise.all([supervisor.stop(), platform.close()]);
+    await supervisor.stop(noticeLastSave());
+    isSaved = true;
+    await platform.close();
     supervisor.leavePort();
     await updater.finishInstallation();
     letNextStart();

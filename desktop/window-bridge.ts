@@ -39,6 +39,8 @@ const crmDesktop: CrmDesktop = {
   toggleWindowFullscreen: () => ask('window:toggle-fullscreen', undefined),
   closeWindow: () => ask('window:close', undefined),
   onWindowState: hear('window:state'),
+  onLastSave: hear('app:last-save'),
+  quitNow: () => ask('app:quit-now', undefined),
 
   getAppVersion: () => ask('app:version', undefined),
   getFeaturePreferences: () => ask('preferences:get-features', undefined),

@@ -32,7 +32,9 @@ try {
   const stop = () => {
     if (stopping) return;
     stopping = true;
-    void service.stop().finally(() => process.exit());
+    void service
+      .stop((progress) => void tellShell({ type: 'saving', ...progress }))
+      .finally(() => process.exit());
   };
   process.on('SIGTERM', stop).on('SIGINT', stop);
   // The desktop shell asks through its own channel; when that breaks, the shell is gone.

@@ -74,6 +74,10 @@ export interface CloudHealth {
   mode?: string;
   /** The name of another workspace on this computer that keeps this one out of the cloud. */
   workspace?: string;
+  /** Since when there is work that isn't in the cloud, once that is long. */
+  waitingSince?: string;
+  /** How much of how many bytes of the save under way have left. */
+  upload?: { sent: number; bytes: number };
 }
 
 /** Every answer to somebody signed in names the time zone in which the workspace counts its days. */

@@ -1,6 +1,12 @@
 /** The object `crmDesktop`, through which the app window reaches the desktop shell. */
 import type { FanslyAccount } from './fansly/account.ts';
 
+/** How much of how many bytes has left of the save that the app waits for before it ends. */
+export interface LastSave {
+  sent: number;
+  bytes: number;
+}
+
 export interface WindowState {
   platform: string;
   fullscreen: boolean;
@@ -252,6 +258,10 @@ export interface CrmDesktop {
   toggleWindowFullscreen(): Promise<unknown>;
   closeWindow(): Promise<unknown>;
   onWindowState: Subscribe<WindowState>;
+  /** The app is ending. */
+  onLastSave?: Subscribe<LastSave>;
+  /** Doesn't wait for the last save. */
+  quitNow?(): Promise<unknown>;
 
   getAppVersion(): Promise<string>;
   getFeaturePreferences(): Promise<DevicePreferences>;

@@ -5,6 +5,7 @@ import type {
   FanslySessionHealth,
   DevicePreferences,
   HistoryScanRequest,
+  LastSave,
   OndiSendRequest,
   OndiSyncRequest,
   PageOperationResult,
@@ -29,6 +30,7 @@ export interface WindowRequests {
   'window:minimize': Request<void, { ok: true }>;
   'window:toggle-fullscreen': Request<void, WindowState & { ok?: true }>;
   'window:close': Request<void, { ok: true }>;
+  'app:quit-now': Request<void, { ok: true }>;
   'app:version': Request<void, string>;
   'preferences:get-features': Request<void, DevicePreferences>;
   'preferences:set-features': Request<object, DevicePreferences>;
@@ -73,6 +75,7 @@ export interface WindowMessages {
 /** The shell tells the window. */
 export interface WindowPushes {
   'window:state': WindowState;
+  'app:last-save': LastSave;
   'updater:state': UpdateState;
   'dovra:fansly-session-state': FanslySessionHealth;
   'dovra:fansly-session-open': FanslySessionHealth;

@@ -11,5 +11,7 @@ export type ServiceMessage =
   | { type: 'ready' }
   /** The oldest connection that was handed over has arrived. */
   | { type: 'connected' }
+  /** The process is ending, but the last save is still on its way: how much of how many bytes. Comes twice a second. */
+  | { type: 'saving'; sent: number; bytes: number }
   /** The start has failed, and the process ends. */
   | { type: 'failed'; reason: string };

@@ -10,7 +10,7 @@ import type { Configuration } from '../configuration.ts';
 import type { RuntimePaths } from '../runtime/paths.ts';
 import type { ServiceDoor } from './door.ts';
 import { isOurService, saysItIsService } from './health.ts';
-import { endService, serviceGraceMs } from './process.ts';
+import { type OnLastSave, endService, serviceGraceMs } from './process.ts';
 import { watchReusedService } from './reused-service.ts';
 
 export interface SupervisorOptions {
@@ -32,7 +32,9 @@ export interface ServiceSupervisor {
   /** Done once the service is ready. Before that, nothing may be sent to its address. */
   startLocalServiceWithRetry(): Promise<void>;
   /** Ends the service, for good. Its port stays taken, so that no other program gets what was meant for it. */
-  stop(): Promise<void>;
+  stop(onLastSave?: OnLastSave): Promise<void>;
+  /** Ends it without waiting for the last save. What isn't in the cloud is kept on this computer. */
+  stopNow(): void;
   /** Gives up the port, once no window is left that could call there. */
   leavePort(): void;
 }
@@ -163,8 +165,8 @@ export function createServiceSupervisor(options: SupervisorOptions): ServiceSupe
     throw new Error(`Local CRM server did not start at ${appUrl}`);
   }
 
-  async function endChild() {
-    if (child) await endService(child, clock);
+  async function endChild(onLastSave?: OnLastSave) {
+    if (child) await endService(child, clock, onLastSave);
   }
 
   return {
@@ -172,11 +174,12 @@ export function createServiceSupervisor(options: SupervisorOptions): ServiceSupe
       return isThere;
     },
     startLocalServiceWithRetry,
-    stop() {
+    stop(onLastSave) {
       ended = true;
       reused?.cancel();
-      return endChild();
+      return endChild(onLastSave);
     },
+    stopNow: () => void child?.kill('SIGKILL'),
     leavePort: () => door.close(),
   };
 }

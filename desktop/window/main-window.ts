@@ -31,13 +31,15 @@ interface MainWindowOptions {
   configuration: Configuration;
   isFanslyUrl: IsFanslyUrl;
   fanslyPages: Pick<FanslyPages, 'embed' | 'scriptAddress'>;
-  /** On macOS a closed window only goes out of sight, until the app itself ends. */
-  isQuitting: () => boolean;
+  /** Nothing of the window is needed any more. */
+  mayEnd: () => boolean;
+  /** The user has closed the window, which ends the app, but on macOS. */
+  onClosed: () => void;
   log: WriteRuntimeLog;
 }
 
 export function createMainWindow(options: MainWindowOptions): MainWindow {
-  const { platform, system, configuration, isFanslyUrl, fanslyPages, isQuitting, log } = options;
+  const { platform, system, configuration, isFanslyUrl, fanslyPages, mayEnd, log } = options;
   const { appUrl, appOrigin } = configuration;
   const onWindows = system === 'win32';
   let window: AppWindow | null = null;
@@ -61,7 +63,11 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       script: { source: windowBridge, data: bridgeData },
       guard: guardAppPage(appOrigin, isFanslyUrl),
       embed: fanslyPages.embed,
-      mayClose: () => isQuitting() || (system !== 'darwin' && holds === 0),
+      // It only goes out of sight at first: the last save may take so long that it has to say so.
+      mayClose() {
+        if (!mayEnd() && system !== 'darwin' && holds === 0) options.onClosed();
+        return mayEnd();
+      },
     });
     window = opened;
     opened.on('closed', () => {

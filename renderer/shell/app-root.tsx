@@ -8,6 +8,7 @@ import type { AuthState } from './state/session.ts';
 import { TextsProvider } from './texts/texts.tsx';
 import { WorkspaceLoadingScreen } from './ui/brand.tsx';
 import { Look } from './ui/look.tsx';
+import { LastSave } from './views/last-save.tsx';
 import { AppWindowProvider, useAppWindow, useAuth } from './window-context.tsx';
 
 const AuthScreen = lazy(() => import('./auth/auth-screen.tsx'));
@@ -23,6 +24,7 @@ export function AppRoot({ app, groups }: AppRootProps) {
   return (
     <AppSurroundings app={app}>
       <CurrentScreen groups={groups} />
+      <LastSave />
     </AppSurroundings>
   );
 }

@@ -7,6 +7,7 @@ import { createPurchaseChime } from './live/chime.ts';
 import { createNotices, type Notices } from './live/notices.ts';
 import { joinRealtime, type RealtimeHandlers } from './live/realtime.ts';
 import { type CloudWatch, watchCloud } from './live/cloud-watch.ts';
+import { type LastSaveWatch, watchLastSave } from './live/last-save.ts';
 import { keepAskingService, watchForServiceEnd } from './live/service-watch.ts';
 import {
   createDiagnosticsReporter,
@@ -46,6 +47,7 @@ export interface AppWindow {
   serviceEnd: ReturnType<typeof watchForServiceEnd>;
   cloud: CloudWatch;
   reload: Reload;
+  lastSave: LastSaveWatch;
   report: ReportDiagnostics;
   /**
    * Finishes a sign-in, a registration or an accepted invitation: the page starts anew, signed in. Whose session has
@@ -113,6 +115,7 @@ export function createAppWindow(environment: Environment, theme: Theme): AppWind
       texts,
       hasOpenDraft: () => document.querySelector('[data-unsaved="true"]') !== null,
     }),
+    lastSave: watchLastSave({ bridge, service, session, clock }),
     sync: createCreatorSync(bridge, clock, workspace),
     notices: createNotices(
       bridge,
@@ -137,6 +140,7 @@ export function startAppWindow(app: AppWindow, groups: readonly ScreenGroup[], w
   const { bridge, clock } = environment;
 
   notices.start();
+  app.lastSave.start();
   // Whoever is paused, hidden or taken from the user needs no new login any more.
   workspace.creators.state.subscribe(() => notices.refreshSessions());
   preferences.start();

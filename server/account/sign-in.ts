@@ -299,6 +299,12 @@ export function createSignInRoutes(deps: {
   async function logout(request: Request, response: Response): Promise<void> {
     const agencyId = request.auth?.agency.id;
     const token = readSessionToken(request);
+    if (agencyId && readBody(request).leaveNow === true) {
+      // The sign-out under way goes on without the last save.
+      cloudWorkspace.leaveNow(agencyId);
+      response.json({ ok: true });
+      return;
+    }
     if (cloudOnlyDesktop && agencyId) {
       await cloudWorkspace
         .save(agencyId)

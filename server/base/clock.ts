@@ -1,6 +1,6 @@
 import type { Clock } from '../../shared/clock.ts';
 
-export { systemClock, type Clock, type Timer } from '../../shared/clock.ts';
+export { every, systemClock, type Clock, type Timer } from '../../shared/clock.ts';
 
 /**
  * A time that a caller gives, in the form in which we store times, so that their texts sort; `now` when it gives none.

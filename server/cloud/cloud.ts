@@ -28,6 +28,7 @@ import { createTeamAccess } from './team-access.ts';
 import { createWorkspaceLoads } from './workspace-loads.ts';
 import { createWorkspacePulls } from './workspace-pulls.ts';
 import { createWorkspaceSaves } from './workspace-saves.ts';
+import { type SaveProgress, watchLastSave } from './last-save.ts';
 import { createWorkspaceTurns } from './workspace-turns.ts';
 import { createWorkspaceTies } from './workspace-ties.ts';
 import { createWorkspaceZone } from './workspace-zone.ts';
@@ -41,14 +42,16 @@ export interface CloudWorkspace {
   ): LocalIdentity & { session: { token: string; expiresAt: string } };
   rememberCloudSessionValidation(token: string): void;
   load(agencyId: number, token: string): Promise<void>;
+  /** Before somebody leaves: as long as it moves, and until `leaveNow`. */
   save(agencyId: number): Promise<void>;
+  leaveNow(agencyId: number): void;
   signOut(agencyId: number): void;
 }
 
 export type Cloud = ReturnType<typeof createCloud>;
 
 /** The desktop shell waits a little longer for the service to end. */
-const lastSavesMs = 6000;
+const lastMirrorMs = 6000;
 
 /** Everything that keeps a workspace in step with its copies outside this process. */
 export function createCloud(deps: {
@@ -141,6 +144,7 @@ export function createCloud(deps: {
       keptWork.forget(agencyId);
     },
   };
+  const leaving = new Map<number, () => void>();
   const cloudWorkspace: CloudWorkspace = {
     signIn(confirmed, password) {
       const identity = provisioning.provisionCloudIdentity(confirmed, password);
@@ -150,10 +154,21 @@ export function createCloud(deps: {
     rememberCloudSessionValidation: sessionChecks.rememberCloudSessionValidation,
     load: loads.loadDesktopStateFromCloud,
     async save(agencyId) {
-      await saves.saveNow(agencyId, { isLeaving: true });
-      // What was changed in that time needs the session that is about to end as well.
-      await saves.saveAll();
+      const watch = watchLastSave(clock, ties.all);
+      leaving.set(agencyId, watch.leaveNow);
+      const saving = async () => {
+        await saves.saveNow(agencyId, { isLeaving: true });
+        // What was changed in that time needs the session that is about to end as well.
+        await saves.saveAll();
+      };
+      try {
+        await Promise.race([saving(), watch.isStill]);
+      } finally {
+        watch.end();
+        leaving.delete(agencyId);
+      }
     },
+    leaveNow: (agencyId) => leaving.get(agencyId)?.(),
     signOut: (agencyId) => ties.signOut(agencyId),
   };
   const validate: SessionValidator = sessionChecks.validateCloudBackedSession;
@@ -177,16 +192,18 @@ export function createCloud(deps: {
     cloudWorkspace,
     sessionAccess,
     copies: createCopiesRoutes({ ownChanges, ...deps, otherWorkspaces, ties, saves, mirror, workspaceSync }),
-    /** Saves what is unsaved, for a few seconds at most, and lets go of every connection. */
-    async stop(): Promise<void> {
+    /** Saves what is unsaved as long as that moves, and lets go of every connection. */
+    async stop(tell?: (progress: SaveProgress) => void): Promise<void> {
       leases.end();
       const saved = saves
         .saveAll()
         .catch((error: unknown) => log.warn(`Last cloud workspace save failed: ${errorMessage(error)}`));
-      const timeIsUp = new Promise<void>((resolve) => void clock.after(lastSavesMs, resolve));
-      await Promise.race([saved, timeIsUp]);
+      const watch = watchLastSave(clock, ties.all, tell);
+      await Promise.race([saved, watch.isStill]);
+      watch.end();
       for (const { agencyId } of ties.all()) ties.unbind(agencyId);
       await keptWork.close();
+      const timeIsUp = new Promise<void>((resolve) => void clock.after(lastMirrorMs, resolve));
       await Promise.race([mirror.close(), timeIsUp]);
     },
   };

@@ -72,6 +72,7 @@ export function createCopiesRoutes(deps: {
   }
 
   async function health(request: Request, response: Response): Promise<void> {
+    const tie = deps.ties.get(deps.activeAgencyId(request) ?? 0);
     const state = (
       mode: string,
       status: 'connected' | 'degraded',
@@ -84,8 +85,8 @@ export function createCopiesRoutes(deps: {
         lastSuccessAt: lastSuccess === undefined ? null : new Date(lastSuccess).toISOString(),
         mode,
         ...more,
+        ...(tie?.upload && { upload: { sent: tie.upload.sent, bytes: tie.upload.bytes } }),
       });
-    const tie = deps.ties.get(deps.activeAgencyId(request) ?? 0);
     const mode = settings.cloudOnlyDesktop ? 'cloud-only' : 'local';
     const millisOf = (steady: number) => clock.millis() - (clock.steady() - steady);
     if (tie?.unsavedSince !== undefined && clock.steady() - tie.unsavedSince >= lateMs) {

@@ -1,4 +1,4 @@
-import { type FileHandle, open, readFile, rename } from 'node:fs/promises';
+import { type FileHandle, open, readFile, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { type JsonObject, isRecord, safeJson } from '../base/values.ts';
 
@@ -56,6 +56,7 @@ export function openJournal(path: string) {
   }
 
   return {
+    path,
     add(pieces: readonly Piece[]): Promise<void> {
       const lines = pieces.map(toLine).join('');
       if (next) {
@@ -74,32 +75,32 @@ export function openJournal(path: string) {
       next = undefined;
       return inTurn(() => putInPlace(pieces.map(toLine).join('')));
     },
-    /** What is left, in the order in which it first came. */
-    read: (): Promise<Piece[]> =>
-      inTurn(async () => {
-        const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
-          if (error.code === 'ENOENT') return '';
-          throw error;
-        });
-        const pieces = new Map<string, Piece>();
-        for (const line of text.split('\n')) {
-          // A machine that went down may have left half a line, which was promised to nobody.
-          const piece = line && safeJson(line);
-          if (isRecord(piece) && typeof piece.key === 'string') {
-            pieces.set(piece.key, piece as unknown as Piece);
-          }
-        }
-        return [...pieces.values()].filter(({ work }) => work);
-      }),
+    read: () => inTurn(() => readJournal(path)),
     close: (): Promise<void> =>
       inTurn(async () => {
         await file?.close();
         file = undefined;
+        if (isEmpty) await rm(path, { force: true });
       }),
   };
 }
 
-const toLine = (piece: Piece) => `${JSON.stringify(piece)}\n`;
+/** What is left, in the order in which it first came. */
+export async function readJournal(path: string): Promise<Piece[]> {
+  const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return '';
+    throw error;
+  });
+  const pieces = new Map<string, Piece>();
+  for (const line of text.split('\n')) {
+    const piece = line && safeJson(line);
+    if (isRecord(piece) && typeof piece.key === 'string') pieces.set(piece.key, piece as unknown as Piece);
+  }
+  return [...pieces.values()].filter(({ work }) => work);
+}
+
+/** A disk that was full may have taken half a line, which was promised to nobody. So each begins anew. */
+const toLine = (piece: Piece) => `\n${JSON.stringify(piece)}`;
 
 async function create(path: string, flags: 'a' | 'w'): Promise<FileHandle> {
   const file = await open(path, flags, 0o600);

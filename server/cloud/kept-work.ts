@@ -1,10 +1,12 @@
-import { createHash } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
+import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Clock } from '../base/clock.ts';
 import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
 import type { Reader } from '../store/database.ts';
-import { type Journal, openJournal } from './journal.ts';
+import { type Journal, type Piece, openJournal, readJournal } from './journal.ts';
 import { type LeftWork, toLeftWork } from './left-work.ts';
 import type { OwnChanges } from './own-changes.ts';
 import type { TeamAccess } from './team-access.ts';
@@ -18,27 +20,45 @@ export type KeptWork = ReturnType<typeof createKeptWork>;
  */
 export function createKeptWork(deps: {
   db: Reader;
+  clock: Clock;
   log: Log;
   /** Empty where nothing is to be kept. */
   folder: string;
   ownChanges: Pick<OwnChanges, 'takeTouched' | 'readLeft'>;
   teamAccess: Pick<TeamAccess, 'note'>;
 }) {
-  const { db, log, folder, ownChanges } = deps;
+  const { db, clock, log, folder, ownChanges } = deps;
   const journals = new Map<string, Journal>();
   if (folder) mkdirSync(folder, { recursive: true, mode: 0o700 });
 
+  // The service of a shell that has crashed may still be at its last save, so each run writes files of its own.
+  const run = `${clock.millis()}-${randomBytes(4).toString('hex')}`;
+  /** Files of earlier runs whose work is in the tables now. */
+  const takenOver = new Map<string, string[]>();
+
   /** The namespace is all of an agency that never changes and is the same after a restart. */
-  function pathOf(agencyId: number): string {
+  function nameOf(agencyId: number): string {
     const namespace =
       db.value<string>('SELECT session_namespace FROM agencies WHERE id = ?', [agencyId]) ?? '';
-    return join(folder, `${createHash('sha256').update(namespace).digest('hex').slice(0, 32)}.jsonl`);
+    return createHash('sha256').update(namespace).digest('hex').slice(0, 32);
   }
-  function journalOf(agencyId: number): Journal {
-    const path = pathOf(agencyId);
-    const journal = journals.get(path) ?? openJournal(path);
-    journals.set(path, journal);
+  function journalOf(name: string): Journal {
+    const journal = journals.get(name) ?? openJournal(join(folder, `${name}-${run}.jsonl`));
+    journals.set(name, journal);
     return journal;
+  }
+  const filesOf = async (name: string): Promise<string[]> =>
+    (await readdir(folder))
+      .filter((file) => file.startsWith(`${name}-`))
+      .sort()
+      .map((file) => join(folder, file));
+
+  /** These are all that is left of the agency's work. */
+  async function replace(name: string, pieces: readonly Piece[]): Promise<void> {
+    const outdated = takenOver.get(name) ?? [];
+    await journalOf(name).replace(pieces);
+    for (const file of outdated) await rm(file, { force: true });
+    takenOver.delete(name);
   }
 
   /** Work goes on where the disk is full, say: mostly the cloud has the changes a moment later. */
@@ -61,7 +81,7 @@ export function createKeptWork(deps: {
       const touched = ownChanges.takeTouched();
       const pieces = touched.size ? ownChanges.readLeft(agencyId, touched) : [];
       if (!pieces.length) return underWay;
-      const keeping = attempt(journalOf(agencyId).add(pieces)).then(() => {
+      const keeping = attempt(journalOf(nameOf(agencyId)).add(pieces)).then(() => {
         if (underWay === keeping) underWay = undefined;
       });
       return (underWay = keeping);
@@ -70,16 +90,32 @@ export function createKeptWork(deps: {
     renew(agencyId: number): void {
       if (!folder || presentAgency() !== agencyId) return;
       ownChanges.takeTouched();
-      void attempt(journalOf(agencyId).replace(ownChanges.readLeft(agencyId)));
+      void attempt(replace(nameOf(agencyId), ownChanges.readLeft(agencyId)));
     },
     async read(agencyId: number): Promise<LeftWork | undefined> {
       if (!folder) return undefined;
-      const pieces = await journalOf(agencyId).read();
+      const name = nameOf(agencyId);
+      const own = journalOf(name);
+      const pieces: Piece[] = [];
+      const earlier = (await filesOf(name)).filter((file) => file !== own.path);
+      for (const file of earlier) pieces.push(...(await readJournal(file)));
+      takenOver.set(name, earlier);
+      pieces.push(...(await own.read()));
       return pieces.length ? toLeftWork(agencyId, pieces) : undefined;
     },
     /** Of a deleted workspace nothing may stay. */
     forget(agencyId: number): void {
-      if (folder) void attempt(journalOf(agencyId).replace([]));
+      if (!folder) return;
+      const name = nameOf(agencyId);
+      void attempt(
+        filesOf(name).then((files) => {
+          takenOver.set(
+            name,
+            files.filter((file) => file !== journalOf(name).path),
+          );
+          return replace(name, []);
+        }),
+      );
     },
     async close(): Promise<void> {
       for (const journal of journals.values()) await attempt(journal.close());

@@ -209,14 +209,15 @@ export async function createService(deps: ServiceDeps) {
       await once(httpServer.listen(settings.port, '127.0.0.1'), 'listening');
       return (httpServer.address() as AddressInfo).port;
     },
-    async stop(): Promise<void> {
+    /** `tell` hears how far the last save is. */
+    async stop(tell?: Parameters<typeof cloud.stop>[0]): Promise<void> {
       httpServer.closeAllConnections();
       for (const connection of handedOver) connection.destroy();
       // The HTTP server, which closes with the windows' channel, waits for every socket that others hold.
       extensionSocket.close();
       await frontEnd.close();
       await freshState.close();
-      await cloud.stop();
+      await cloud.stop(tell);
       db.close();
     },
   };

@@ -37,6 +37,8 @@ export function NoticeLine({ placeRef }: { placeRef: Ref<HTMLDivElement> }) {
           </div>
         ) : apart ? (
           <WorkspaceApart {...apart} />
+        ) : health?.code === 'cloud_changes_waiting' ? (
+          <ChangesWaiting />
         ) : sessionsEnded ? (
           <SessionNotice />
         ) : (
@@ -57,6 +59,26 @@ function DiskFull() {
       <p>
         <strong>{say('The disk of this computer is full.', 'Datorns disk är full.')}</strong>{' '}
         {say('Nothing new is saved until there is some space.', 'Inget nytt sparas förrän det finns plats.')}
+      </p>
+    </div>
+  );
+}
+
+function ChangesWaiting() {
+  const { say } = useTexts();
+  return (
+    <div className={styles.apart} role="status">
+      <p>
+        <strong>
+          {say(
+            'Your latest work is still on its way to the cloud.',
+            'Ditt senaste arbete är fortfarande på väg till molnet.',
+          )}
+        </strong>{' '}
+        {say(
+          'It is safe on this computer, and your colleagues see it as soon as the connection allows.',
+          'Det är säkert på den här datorn, och dina kollegor ser det så snart anslutningen tillåter.',
+        )}
       </p>
     </div>
   );

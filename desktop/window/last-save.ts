@@ -1,0 +1,36 @@
+import type { Clock } from '../../shared/clock.ts';
+import type { OnLastSave } from '../service/process.ts';
+import { nothing, type WindowChannels } from './channels.ts';
+import type { MainWindow } from './main-window.ts';
+
+/** Mostly the last save is done before anybody would miss the window. */
+const inSilenceMs = 1500;
+
+/**
+ * Whoever quits while their work is still on its way to the cloud gets the window back, which shows how far that is and
+ * lets them leave at once.
+ */
+export function createLastSaveNotice(options: {
+  channels: WindowChannels;
+  mainWindow: Pick<MainWindow, 'current' | 'focusDesktopApp' | 'push'>;
+  clock: Clock;
+  leaveNow: () => void;
+}): () => OnLastSave {
+  const { mainWindow, clock } = options;
+  options.channels.answer('app:quit-now', nothing, () => {
+    options.leaveNow();
+    return { ok: true };
+  });
+  return () => {
+    const beganAt = clock.steady();
+    let isShown = false;
+    return ({ sent, bytes }) => {
+      if (!mainWindow.current) return false;
+      if (clock.steady() - beganAt < inSilenceMs) return true;
+      mainWindow.push('app:last-save', { sent, bytes });
+      if (!isShown) void mainWindow.focusDesktopApp();
+      isShown = true;
+      return true;
+    };
+  };
+}
