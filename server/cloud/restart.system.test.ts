@@ -5,6 +5,8 @@ import { join, resolve } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { sessionCookie } from '../testing/cloud-service.ts';
+import { megabits } from '../../testing/cloud/line.ts';
+import { patient } from '../../testing/patient.ts';
 import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { freePort } from '../testing/free-port.ts';
 import { type Caller, caller } from '../testing/test-service.ts';
@@ -36,17 +38,21 @@ afterAll(async () => {
 });
 
 /** The service as the desktop shell runs it in a packaged app, or with the workspace in a file. */
-async function startProcess(file?: string): Promise<{ child: ChildProcess; as: (token?: string) => Caller }> {
+async function startProcess(
+  file?: string,
+  env: NodeJS.ProcessEnv = cloud.env,
+): Promise<{ child: ChildProcess; as: (token?: string) => Caller }> {
   const port = await freePort();
   const child = spawn(process.execPath, [join(folder, 'main.mjs')], {
     stdio: ['ignore', 'pipe', 'inherit'],
     env: {
       ...process.env,
-      ...cloud.env,
+      ...env,
       PORT: String(port),
       NODE_ENV: 'production',
       CRM_DATABASE_PATH: file ?? ':memory:',
       DOVRA_CLOUD_ONLY: file ? '' : '1',
+      DOVRA_UNSAVED_WORK_PATH: file ? '' : join(folder, 'unsaved-work'),
       DOVRA_INTERNAL_API_TOKEN: 'internal',
     },
   });
@@ -82,6 +88,53 @@ test('killed and started again, the service has the session and the workspace ba
   const [code] = await once(second.child, 'exit');
   expect(code).toBe(0);
   expect(scripts()).toHaveLength(2);
+});
+
+test('on a slow line the last save gets the time that it needs, and a kill loses nothing', async () => {
+  cloud.account({ email: 'eve@example.com', agency: 'East' });
+  const line = await cloud.line({ up: megabits(4) });
+  const signIn = async ({ as }: Awaited<ReturnType<typeof startProcess>>) => {
+    const login = await as().post('/api/auth/login', {
+      email: 'eve@example.com',
+      password: 'correct horse battery',
+    });
+    return as(sessionCookie(login.headers));
+  };
+  const titles = () => cloud.workspace('east').state?.scripts.map(({ title }: any) => title);
+  const first = await startProcess(undefined, line.env);
+  const eve = await signIn(first);
+  const { body: creator } = await eve.post('/api/creators', { handle: 'lark', displayName: 'Lark' });
+  // They make 6 MB, which take longer than a service that stands still may.
+  for (let part = 0; part < 30; part++) {
+    const messages = Array.from({ length: 100 }, (_, index) => ({
+      direction: 'inbound',
+      body: 'x'.repeat(2000),
+      createdAt: new Date(Date.UTC(2026, 0, 1 + part) + index).toISOString(),
+      sourceHash: `fansly-message:${part}:${index}`,
+    }));
+    const chat = {
+      creatorId: creator.id,
+      fan: { platformFanId: `7000${10 + part}`, handle: `fan${part}` },
+      messages,
+    };
+    expect((await eve.post('/api/messages/bulk', chat)).status).toBe(200);
+  }
+  await eve.post('/api/scripts', { title: 'Before the end', body: 'Hello' });
+  first.child.kill('SIGTERM');
+  expect(await once(first.child, 'exit')).toEqual([0, null]);
+  expect(titles()).toEqual(['Before the end']);
+  expect(cloud.callsTo('PUT /desktop-state').at(-1)!.bytes).toBeGreaterThan(6_000_000);
+
+  const second = await startProcess(undefined, line.env);
+  const again = await signIn(second);
+  await again.post('/api/scripts', { title: 'Before the kill', body: 'Hello' });
+  second.child.kill('SIGKILL');
+  await once(second.child, 'exit');
+  expect(titles()).toEqual(['Before the end']);
+
+  const third = await startProcess(undefined, line.env);
+  expect((await (await signIn(third)).get('/api/scripts')).body).toHaveLength(2);
+  await vi.waitFor(() => expect(titles()).toEqual(['Before the end', 'Before the kill']), patient);
 });
 
 test('a cloud that doesn’t answer can’t keep the service from ending', async () => {
