@@ -34,11 +34,12 @@ export function watchLastSave(deps: {
 
   /** A log-out that takes no time needs no words. */
   function followLogout(): void {
-    const asking = every(clock, askEveryMs, async () => {
+    const ask = async () => {
       const response = await service.send('/api/cloud-health').catch(() => null);
       const health = response?.ok ? ((await response.json().catch(() => null)) as CloudHealth | null) : null;
       if (health?.upload && session.state.getState().isLoggingOut) show('logout', health.upload);
-    });
+    };
+    const asking = every(clock, askEveryMs, () => void ask());
     const stop = session.state.subscribe(({ isLoggingOut }) => {
       if (isLoggingOut) return;
       asking.cancel();
