@@ -326,6 +326,8 @@ test('a clock that is set back keeps nobody from others’ changes', async () =>
   const ada = await service.signIn('ada@example.com');
   await ada.post('/api/scripts', script('Old'));
   await settle('northern-lights', 'Old');
+  // The answer has to be here, or the other's title would meet one that was given here at the same time.
+  await until(() => expect(service.db.value('SELECT revision FROM cloud_revisions')).toBe(1));
   service.clock.turn(-5 * minute);
   const { revision, state } = structuredClone(service.cloud.workspace('northern-lights'));
   state.scripts[0].title = 'New';
