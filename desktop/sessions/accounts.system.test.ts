@@ -63,3 +63,28 @@ test('in another creator’s account nothing is read and nothing is sent, until 
   expect(service.db.value(income, [bea.id])).toBe(bea.fansly.earnings[0]!.totalNet / 10);
   expect(service.db.value('SELECT account_id FROM creators WHERE id = ?', [bea.id])).toBe(bea.fansly.id);
 }, 240_000);
+
+test('a token that tells nothing, and a page that names everybody, hide no account and rename nobody', async () => {
+  const earningsNews = ['New subscriber @creator2', 'Write to support@fansly.com'];
+  const { site, service, creators, window, platform } = await startAppOnFansly({
+    creators: [{ tokenTells: false, earningsNews }, { tokenTells: false }],
+  });
+  const [ada, bea] = creators as [AppCreator, AppCreator];
+  ada.fansly.earn('tip', site.world.addFan({ username: 'sam' }), 50_000);
+  await signIn(platform.partition(bea.partition), ada.fansly);
+  await window.run('crmDesktop.notifyAuthenticated()');
+  const sync = ({ id }: AppCreator) =>
+    vi.waitUntil(async () => {
+      const round = await window.run<SyncRound>(`crmDesktop.requestCreatorSync(${id})`);
+      return round.busy ? null : round.results![0];
+    }, patient);
+  expect(await sync(bea)).toMatchObject({ ok: false, reason: 'fansly_wrong_account' });
+  expect(await sync(ada)).toMatchObject({ ok: true });
+  expect(service.db.all('SELECT creator_id, total_cents FROM daily_stats')).toEqual([
+    { creator_id: ada.id, total_cents: ada.fansly.earnings[0]!.totalNet / 10 },
+  ]);
+  expect(service.db.all('SELECT handle, account_id FROM creators ORDER BY id')).toEqual([
+    { handle: '@creator1', account_id: ada.fansly.id },
+    { handle: '@creator2', account_id: null },
+  ]);
+}, 240_000);

@@ -50,6 +50,10 @@ export interface Look {
   removable: boolean;
   /** Who asks the API: the page, with a service worker in between or not, or that worker alone. */
   asks: 'page' | 'page through worker' | 'worker';
+  /** Whether the token says whose it is. Where it doesn't, the pages ask the API. */
+  tokenTells: boolean;
+  /** Lines that stand above the creator's own figures on the earnings page, such as news of other people. */
+  earningsNews: string[];
 }
 
 export const plainLook: Look = {
@@ -70,6 +74,8 @@ export const plainLook: Look = {
   attachedIn: 'composer',
   removable: true,
   asks: 'page',
+  tokenTells: true,
+  earningsNews: [],
 };
 
 const albumTypes = { all: 38000, posts: 1000, messages: 5000 };
@@ -106,7 +112,7 @@ export class Creator {
   ) {
     this.look = { ...plainLook, ...look };
     const part = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url');
-    this.token = `${part({ alg: 'HS256', typ: 'JWT' })}.${part({ sub: account.id })}.c2lnbmF0dXJl`;
+    this.token = `${part({ alg: 'HS256', typ: 'JWT' })}.${part(this.look.tokenTells ? { sub: account.id } : { session: world.nextId() })}.c2lnbmF0dXJl`;
     this.deviceId = world.nextId();
     this.albums = Object.entries(albumTypes).map(([title, type]) => ({
       id: world.nextId(),

@@ -8,7 +8,12 @@ import { mediaRoutes } from './media.ts';
 import { messagingRoutes } from './messaging.ts';
 import { ApiError, type ApiRoute } from './route.ts';
 
-const signedRoutes: Record<string, ApiRoute> = { ...messagingRoutes, ...mediaRoutes, ...incomeRoutes };
+const signedRoutes: Record<string, ApiRoute> = {
+  ...messagingRoutes,
+  ...mediaRoutes,
+  ...incomeRoutes,
+  'GET /account/me': ({ creator }) => ({ account: creator.account }),
+};
 
 export interface ApiAnswer {
   status: number;

@@ -2,7 +2,7 @@
 import type { Earning } from '../records.ts';
 import { api } from './api.ts';
 import { dollars, h } from './dom.ts';
-import type { View } from './site.ts';
+import { type View, site } from './site.ts';
 
 const labels: Record<number, string> = {
   15001: 'Subscriptions',
@@ -32,6 +32,7 @@ export function earnings(): View {
   const element = h(
     'section',
     { style: { padding: '24px', height: '100%', overflow: 'auto', boxSizing: 'border-box' } },
+    ...site.state.look.earningsNews.map((line) => h('p', {}, line)),
     h('h2', {}, 'Statements'),
     list,
   );
