@@ -30,7 +30,7 @@ const provenPurchase = z.looseObject({
 });
 
 const cents = z.number();
-const ledgerTotals = z.object({ media: cents, media_set: cents, tip: cents, live: cents });
+const ledgerTotals = z.object({ media: cents, media_set: cents, tip: cents, live: cents, totalCents: cents });
 
 /** Records what Fansly proves of a fan's purchases and tips. */
 export type ImportFanBooks = (page: Page, books: PageOperationResult) => Promise<void>;
@@ -48,7 +48,9 @@ export const createImportFanBooks =
     const paid = ledgerTotals.safeParse(totals).data;
     const paidCents =
       paid && partial === false ? paid.media + paid.media_set + paid.tip + paid.live : undefined;
-    await reportLedgerTips(page, { fan, purchases, paidCents }).catch(() => undefined);
+    // All of it, subscriptions too.
+    const spentCents = paid && partial === false ? paid.totalCents : undefined;
+    await reportLedgerTips(page, { fan, purchases, paidCents, spentCents }).catch(() => undefined);
   };
 
 interface EarningsOptions {

@@ -96,14 +96,19 @@ const MAX_TIPS = 1_000;
 /** Tells the service of all tips that Fansly's ledger holds of a fan. It knows which of them are booked. */
 export type ReportLedgerTips = (
   page: Pick<Page, 'partition'>,
-  ledger: { fan: unknown; purchases: readonly unknown[]; paidCents?: number | undefined },
+  ledger: {
+    fan: unknown;
+    purchases: readonly unknown[];
+    paidCents?: number | undefined;
+    spentCents?: number | undefined;
+  },
 ) => Promise<void>;
 
 export const createLedgerTipsReport =
   (service: Pick<ServiceClient, 'post'>): ReportLedgerTips =>
-  async (page, { fan, purchases, paidCents }) => {
+  async (page, { fan, purchases, paidCents, spentCents }) => {
     const tips = purchases.flatMap((row) => tip.safeParse(row).data ?? []).slice(0, MAX_TIPS);
     if (tips.length === 0 && paidCents === undefined) return;
-    const report = { creatorId: creatorIdFromWebContents(page), fan, tips, paidCents };
+    const report = { creatorId: creatorIdFromWebContents(page), fan, tips, paidCents, spentCents };
     await service.post('/api/internal/fan-tips', report, page.partition?.name);
   };

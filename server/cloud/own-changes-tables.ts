@@ -13,7 +13,7 @@ const settled = new Set(['creator_access', 'workspace_calendar', 'ondi_leases'])
 /** Follow from other rows. */
 const counted: Record<string, readonly string[]> = {
   creators: ['lifetime_revenue_cents', 'lifetime_gross_cents'],
-  fans: ['total_spend_cents'],
+  fans: ['total_spend_cents', 'spend_told_at'],
   scripts: ['use_count', 'sale_count', 'revenue_cents'],
   ppv_offers: [
     'status',
@@ -31,7 +31,7 @@ const counted: Record<string, readonly string[]> = {
 const incidental: Record<string, 'all' | readonly string[]> = {
   creators: ['last_sync_at', 'lifetime_synced_at', 'connection_source', 'followers_count'],
   creator_metrics: 'all',
-  fans: ['last_seen_at', 'avatar_url'],
+  fans: ['last_seen_at', 'avatar_url', 'spend_told_at'],
   vault_items: ['local_path'],
   revenue_coverage: 'all',
   revenue_lab_scans: ['last_scanned_at'],

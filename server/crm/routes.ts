@@ -15,6 +15,7 @@ import { createFanContextRoutes } from './fans/fan-context.ts';
 import { createFanReadRoutes } from './fans/fan-reads-routes.ts';
 import { fanDetails } from './fans/fan-reads.ts';
 import { createFanRoutes } from './fans/fans-routes.ts';
+import { spendBooking } from './fans/fan-spend.ts';
 import { smartLists } from './fans/fans-smart-lists.ts';
 import { createNoteRoutes } from './fans/notes.ts';
 import { createTagRoutes, settleTags } from './fans/tags.ts';
@@ -34,7 +35,13 @@ export { createEventIntake } from './sales/events.ts';
 export { createStoredReports } from './sales/stored-report.ts';
 
 /** All work that books money. */
-export const bookings = [eventBooking, tipsBooking, withdrawalBooking, ...incomeBookings] as Booking[];
+export const bookings = [
+  spendBooking,
+  eventBooking,
+  tipsBooking,
+  withdrawalBooking,
+  ...incomeBookings,
+] as Booking[];
 
 /**
  * What is put in order whenever the work of two machines has come together, one after another. Each lives with the

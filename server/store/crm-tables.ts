@@ -116,6 +116,8 @@ export const fans = table(
     bio: 'TEXT',
     status: `TEXT NOT NULL DEFAULT 'active'`,
     total_spend_cents: 'INTEGER NOT NULL DEFAULT 0',
+    /** When Fansly's ledger has told all of it; later sales come on top. */
+    spend_told_at: 'TEXT',
     last_seen_at: 'TEXT',
     last_message_at: 'TEXT',
     created_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',

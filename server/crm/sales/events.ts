@@ -22,6 +22,7 @@ import { type IncomingEvent, readEvent } from './incoming-event.ts';
 import type { TipCount, ToldTip } from './tip-ledger.ts';
 import { countToldTips, joinToldTip } from './told-tips.ts';
 import { withdrawalBooking } from './unproven.ts';
+import { addSpend } from '../fans/fan-spend.ts';
 import { applyRevenueDelta } from '../revenue/revenue-ledger.ts';
 import { normalizeRevenueType } from '../revenue/revenue-values.ts';
 
@@ -178,11 +179,8 @@ function storeEvent(db: Writer, payload: JsonObject, agencyId: number, now: stri
     normalizeRevenueType(stored.type) === 'media' &&
     insertMediaSale(db, event, stored, stored.fan_id ?? fan.id);
   if (inserted && fan && event.amountCents > 0) {
-    db.run('UPDATE fans SET total_spend_cents = total_spend_cents + ?, updated_at = ? WHERE id = ?', [
-      event.amountCents,
-      now,
-      fan.id,
-    ]);
+    db.run('UPDATE fans SET updated_at = ? WHERE id = ?', [now, fan.id]);
+    addSpend(db, fan.id, event.amountCents, event.createdAt);
     applyRevenueDelta(db, {
       ...event,
       fanId: fan.id,

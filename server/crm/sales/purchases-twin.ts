@@ -1,5 +1,6 @@
 import { safeJson, type JsonObject, isRecord, recordOf } from '../../base/values.ts';
 import { LIVE_SOURCE_HASH } from '../../store/crm-tables.ts';
+import { addSpend } from '../fans/fan-spend.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 import type { EventRow, FanRow } from '../../store/rows.ts';
 import { fansNamed, handleKey } from '../fans/fan-identity.ts';
@@ -144,9 +145,8 @@ export function giveTo(db: Writer, event: EventRow, fanId: number): void {
       source_hash,
     ]);
   }
-  const addSpend = 'UPDATE fans SET total_spend_cents = total_spend_cents + ? WHERE id = ?';
-  db.run(addSpend, [-amount_cents, fan_id]);
-  db.run(addSpend, [amount_cents, fanId]);
+  addSpend(db, fan_id, -amount_cents, event.created_at);
+  addSpend(db, fanId, amount_cents, event.created_at);
   // The offer that it had used up is open again.
   if (fan_id !== null) settleOffers(db, { creatorId: creator_id, fanId: fan_id, at: event.created_at });
   joinNamesake(db, fan_id, fanId);

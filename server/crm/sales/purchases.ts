@@ -10,8 +10,10 @@ import {
   toNumber,
   toText,
 } from '../../base/values.ts';
+import type { Book } from '../../store/booking.ts';
 import type { Reader } from '../../store/database.ts';
 import type { EventRow } from '../../store/rows.ts';
+import { isKnownSpend, spendBooking } from '../fans/fan-spend.ts';
 import type { EventIntake } from './events.ts';
 import { knownBuyer } from './known-buyer.ts';
 import { isKnownSale } from './purchases-twin.ts';
@@ -22,6 +24,7 @@ import { unconfirmedSales, unprovenSales } from './unproven.ts';
 export function createPurchaseRoutes(deps: {
   db: Reader;
   clock: Clock;
+  book: Book;
   intake: EventIntake;
   workspaceSync: WorkspaceSync;
 }) {
@@ -76,6 +79,11 @@ export function createPurchaseRoutes(deps: {
     if (!Number.isNaN(paidCents)) {
       const ledger = { platformFanId: toText(fan.platformFanId), paidCents };
       withdrawAll(unconfirmedSales(db, creatorId, ledger, clock.now()), creatorId, agencyId);
+    }
+    const spentCents = toNumber(body.spentCents, NaN);
+    const platformFanId = toText(fan.platformFanId);
+    if (!Number.isNaN(spentCents) && !isKnownSpend(db, creatorId, platformFanId, spentCents)) {
+      deps.book(spendBooking, creatorId, { platformFanId, spentCents, now: clock.now() });
     }
     if (changes > 0) deps.workspaceSync.queueDesktopStateSync(agencyId);
     response.json({ ok: true, changes });

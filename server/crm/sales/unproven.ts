@@ -1,6 +1,7 @@
 import type { Booking } from '../../store/booking.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 import type { EventRow } from '../../store/rows.ts';
+import { addSpend } from '../fans/fan-spend.ts';
 import { removeEmptyFan } from '../fans/fans.ts';
 import { takeBackRevenue } from '../revenue/revenue-ledger.ts';
 import { settleOffers } from './attribution.ts';
@@ -76,7 +77,7 @@ function withdraw(db: Writer, event: EventRow): void {
     // The offer that it had used up is open again.
     db.run('UPDATE events SET fan_id = NULL WHERE id = ?', [id]);
     settleOffers(db, { creatorId, fanId, at: event.created_at });
-    db.run('UPDATE fans SET total_spend_cents = total_spend_cents - ? WHERE id = ?', [cents, fanId]);
+    addSpend(db, fanId, -cents, event.created_at);
   }
   db.run('DELETE FROM media_sales WHERE creator_id = ? AND source_hash = ?', [creatorId, sourceHash]);
   takeBackRevenue(db, creatorId, sourceHash!);
