@@ -44,7 +44,8 @@ test('the first round stores each day of two creators to the cent, and moves nob
       days[localDay(at)] = sale.totalNet / 10;
       if (count !== 4) continue;
       fansly.refund(sale, { at, times: 1 + which });
-      days[localDay(at)] = 0;
+      // The second one's takes more than the day had.
+      days[localDay(at)] = which ? -sale.totalNet / 10 : 0;
     }
     return days;
   });

@@ -38,6 +38,40 @@ test('the brief follows the sync while it shows, and stays closed afterwards', a
   stop();
 });
 
+test('left open over midnight, the window offers the brief at the first focus of the new day, and once', async () => {
+  const reportDay = () =>
+    world.clock.millis() < Date.parse('2026-03-10T23:00:00Z') ? '2026-03-09' : '2026-03-10';
+  const shown = new Set<string>();
+  const world = fakeEnvironment({
+    routes: {
+      'GET /api/dashboard/yesterday-report': () => {
+        const shouldShow = !shown.has(reportDay());
+        shown.add(reportDay());
+        return { body: { shouldShow, report: { reportDay: reportDay() } } };
+      },
+    },
+  });
+  const app = createAppWindow(world, 'dark');
+  const brief = createDailyBrief(app);
+  app.workspace.creators.set([{ id: 1, status: 'active' } as never]);
+  brief.offer();
+  const focus = async () => {
+    brief.noteFocus();
+    await settled();
+    const day = brief.state.getState().report?.reportDay;
+    brief.close();
+    return day;
+  };
+  await settled();
+  expect(await focus()).toBe('2026-03-09');
+  expect(await focus()).toBeUndefined();
+  // Midnight in Stockholm, by which the workspace counts.
+  world.clock.set('2026-03-10T23:00:01Z');
+  await settled();
+  expect(brief.state.getState().report).toBeNull();
+  expect([await focus(), await focus()]).toEqual(['2026-03-10', undefined]);
+});
+
 test('a day’s brief is offered once, also by a service that has forgotten it over a restart', async () => {
   let kept = {};
   const bridge = {

@@ -93,6 +93,10 @@ describe('a period', () => {
       ['live', 0],
       ['other', 200],
     ]);
+    const refunded = [...rows, row('2026-03-18', -25_000, { tip_cents: 400, adjusted_cents: -25_400 })];
+    const less = insightsModel({ ...emptyDashboard, allTimeDailyRevenue: refunded }, choice(), 'all', today);
+    expect(less.sources.at(-1)).toMatchObject({ key: 'refund', amount: -25_400 });
+    expect(less.sources.reduce((all, { amount }) => all + amount, 0)).toBe(less.total);
     const reversed = choice({
       compareMode: 'custom',
       customComparison: { from: '2026-03-10', to: '2026-03-01' },
