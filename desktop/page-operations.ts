@@ -77,6 +77,10 @@ export function answerPageOperations(options: OperationOptions): PageOperations 
     mainWindow,
     desktop: platform.desktop,
     maySeeCreator: options.maySeeCreator,
+    async isAccepted(creatorId) {
+      const page = findFanslyPage('', String(creatorId));
+      return page !== null && (await doPageWork(page, 'session-check', {})).ok === true;
+    },
     recover: (creatorId) => sync.syncCreatorById(creatorId, { reason: 'session-recovery' }),
     clock,
     log,

@@ -12,10 +12,12 @@ import { createPpvHistory } from './scans/ppv-history.ts';
 import { createPpvScan } from './scans/ppv-scan.ts';
 import { createSaleSearch } from './scans/sale-search.ts';
 import { createReadThumbnail } from './scans/thumbnails.ts';
+import { createSessionCheck } from './scans/session-check.ts';
 import { createVault, type Vault } from './vault/vault.ts';
 
 type ReadingJobs = Pick<
   BridgeJobs,
+  | 'checkSession'
   | 'syncVaultLibraryNow'
   | 'loadFanslyFanEarnings'
   | 'searchSale'
@@ -48,6 +50,7 @@ export function createReading(context: PageContext, needs: ReadingNeeds): Readin
     vault,
     badges: createSpendBadges({ ...common, readFanEarningsPages }),
     jobs: {
+      checkSession: createSessionCheck(common),
       syncVaultLibraryNow: vault.reportVault,
       loadFanslyFanEarnings: createFanEarnings(earnings),
       searchSale: createSaleSearch({ ...common, readFanBooks: createReadFanBooks(earnings) }),

@@ -14,6 +14,7 @@ export type JobFields = Readonly<Record<string, unknown>>;
 
 /** The work behind the channels. What fails throws; the failure's message becomes the reason. */
 export interface BridgeJobs {
+  checkSession(): Promise<unknown>;
   syncVaultLibraryNow(stored?: StoredVault): Promise<unknown>;
   loadFanslyFanEarnings(fields: JobFields): Promise<unknown>;
   searchSale(fields: SaleSearchFields): Promise<unknown>;
@@ -37,6 +38,10 @@ interface RelayRow {
 }
 
 const relayTable = (jobs: BridgeJobs): Record<PageJob, RelayRow> => ({
+  'session-check': {
+    run: () => jobs.checkSession(),
+    failure: (reason) => ({ ok: false, reason }),
+  },
   'vault-sync': {
     run: ({ stored }) => jobs.syncVaultLibraryNow(stored as StoredVault | undefined),
     failure: (error) => ({ albums: [], items: [], syncedAt: null, error }),

@@ -7,6 +7,7 @@ import type { PageExchange } from './exchange.ts';
 
 /** How long each job may take, and what stands for an answer that never comes or says nothing. */
 export const pageWork = {
+  'session-check': { timeoutMs: 15_000, lost: 'session_check_timeout', empty: 'empty_session_check_result' },
   'vault-sync': { timeoutMs: 45_000, lost: 'vault_sync_timeout', empty: '' },
   'fan-earnings': {
     timeoutMs: 35_000,

@@ -7,7 +7,10 @@ import { createSessionHealth, isFanslyAuthenticationFailure } from './session-he
 const signedOut = { ok: false, reason: 'fansly_session_not_logged_in' };
 const minutes = 60_000;
 
-function setUp(recover: (id: number) => Promise<SyncRound> = async () => ({})) {
+function setUp(
+  recover: (id: number) => Promise<SyncRound> = async () => ({}),
+  isAccepted = async () => false,
+) {
   const { desktop } = createFakePlatform();
   const clock = fakeClock();
   const push = vi.fn();
@@ -24,6 +27,7 @@ function setUp(recover: (id: number) => Promise<SyncRound> = async () => ({})) {
     mainWindow: { push, focusDesktopApp },
     desktop,
     recover,
+    isAccepted,
     clock,
     log: () => undefined,
   });
@@ -123,7 +127,30 @@ test('a signed-out creator gets one recovery in five minutes, and its result dec
   expect(rounds).toHaveLength(3);
 });
 
-test('a page that looks signed in has an ended sign-in checked, once in a minute', async () => {
+test('whoever is signed in again counts so at once, whatever an earlier look finds later', async () => {
+  let isAccepted = false;
+  const { clock, report, noteSignedInPage, sessions } = setUp(undefined, async () => isAccepted);
+  await report(1, signedOut, 'background_sync');
+  const startedAt = clock.now();
+  noteSignedInPage(1);
+  await clock.pass(5_000);
+  expect(await sessions()).toMatchObject({ sessions: [{ creatorId: 1 }] });
+  isAccepted = true;
+  noteSignedInPage(1);
+  await settled();
+  await report(1, { ...signedOut, startedAt }, 'background_sync');
+  expect(await sessions()).toMatchObject({ sessions: [] });
+  await report(1, { ...signedOut, startedAt: clock.now() }, 'background_sync');
+  expect(await sessions()).toMatchObject({ sessions: [{ creatorId: 1 }] });
+});
+
+test('a recovery that finds no ended sign-in leaves none behind', async () => {
+  const { push, report } = setUp();
+  for (let time = 0; time < 2; time++) await report(1, signedOut, 'purchase_monitor');
+  expect(push).not.toHaveBeenCalled();
+});
+
+test('a page that looks signed in has an ended sign-in checked by a sync, once in a minute', async () => {
   const recover = vi.fn(async () => ({ ok: false }));
   const { clock, report, noteSignedInPage } = setUp(recover);
   noteSignedInPage(1);

@@ -16,12 +16,15 @@ import { type MaySeeCreator, onlySeen } from '../window/may-see.ts';
 const NOTICE_PAUSE_MS = 30 * 60_000;
 /** A signed-out page says so again and again, and each recovery loads Fansly's pages anew. */
 const RECOVERY_PAUSE_MS = 5 * 60_000;
-/** A page can look signed in although Fansly refuses its session. */
-const SIGN_IN_CHECK_PAUSE_MS = 60_000;
+/** A page can look signed in although Fansly refuses its session. It is asked often, a whole sync takes its time. */
+const SIGN_IN_CHECK_PAUSE_MS = 5_000;
+const SIGN_IN_SYNC_PAUSE_MS = 60_000;
 
 interface OperationResult {
   ok?: boolean;
   reason?: string | null;
+  /** When it began, if it took long enough to matter. */
+  startedAt?: string;
 }
 
 export interface SessionHealth {
@@ -31,7 +34,7 @@ export interface SessionHealth {
     result: OperationResult | null | undefined,
     source?: HealthSource,
   ) => FanslySessionHealth | null;
-  /** A creator's page looks signed in: where the sign-in counts as ended, a sync finds out whether it works again. */
+  /** A creator's page looks signed in: where the sign-in counts as ended, Fansly is asked whether it works again. */
   noteSignedInPage: (creatorId: number) => void;
   /** Whose account a creator's session is signed in to; null when it is her own. */
   noteAccount: (creator: SyncCreatorEntry, account: OthersAccount | null) => void;
@@ -43,6 +46,8 @@ interface HealthOptions {
   maySeeCreator: MaySeeCreator;
   mainWindow: Pick<MainWindow, 'push' | 'focusDesktopApp'>;
   desktop: Pick<Desktop, 'supportsNotices' | 'showNotice'>;
+  /** Whether Fansly takes the sign-in of the creator's open page. */
+  isAccepted: (creatorId: number) => Promise<boolean>;
   /** Syncs one creator in the background; its own result comes back here. */
   recover: (creatorId: number) => Promise<SyncRound>;
   clock: Clock;
@@ -55,13 +60,16 @@ export const isFanslyAuthenticationFailure = (reason: string | null | undefined)
   );
 
 export function createSessionHealth(options: HealthOptions): SessionHealth {
-  const { channels, creators, maySeeCreator, mainWindow, desktop, recover, clock, log } = options;
+  const { channels, creators, maySeeCreator, mainWindow, desktop, isAccepted, recover, clock, log } = options;
   /** The creators whose sign-in doesn't work, or isn't theirs. */
   const troubled = new Map<number, FanslySessionHealth>();
   /** What was noted last of each creator's account. */
   const accounts = new Map<number, OthersAccount | null>();
   const noticedAt = new Map<number, number>();
   const recoveries = new Map<number, { startedAt: number; running: boolean }>();
+  const checkedAt = new Map<number, number>();
+  /** When Fansly last took a sign-in that had counted as ended. */
+  const acceptedAt = new Map<number, number>();
 
   channels.answer('fansly:session-health', nothing, async () => ({
     ok: true,
@@ -70,7 +78,7 @@ export function createSessionHealth(options: HealthOptions): SessionHealth {
 
   // The next workspace's creators may go by the same ids.
   channels.listen('sync:signed-out', nothing, () => {
-    for (const memory of [troubled, accounts, noticedAt, recoveries]) memory.clear();
+    for (const memory of [troubled, accounts, noticedAt, recoveries, checkedAt, acceptedAt]) memory.clear();
   });
 
   function recordFanslyOperationResult(
@@ -81,8 +89,20 @@ export function createSessionHealth(options: HealthOptions): SessionHealth {
     if (!(creatorId > 0)) return null;
     if (result?.ok) return publish(creatorId, 'active', result.reason || 'ok', source);
     if (!isFanslyAuthenticationFailure(result?.reason)) return null;
-    if (source !== 'background_sync' && startRecovery(creatorId)) return null;
+    // What began before the sign-in may still find none.
+    if (Date.parse(result?.startedAt ?? '') < (acceptedAt.get(creatorId) ?? 0)) return null;
+    // A recovery's own result decides, also for those who ask again soon after it.
+    if (source !== 'background_sync' && (startRecovery(creatorId) || !troubled.has(creatorId))) return null;
     return publish(creatorId, 'login_required', result?.reason || 'fansly_authentication_failed', source);
+  }
+
+  async function checkSignIn(creatorId: number) {
+    const now = clock.millis();
+    if (now - (checkedAt.get(creatorId) ?? -Infinity) < SIGN_IN_CHECK_PAUSE_MS) return;
+    checkedAt.set(creatorId, now);
+    if (!(await isAccepted(creatorId)) || troubled.get(creatorId)?.status !== 'login_required') return;
+    acceptedAt.set(creatorId, clock.millis());
+    recordFanslyOperationResult(creatorId, { ok: true });
   }
 
   /** True while a recovery runs: its own result will tell. */
@@ -183,8 +203,9 @@ export function createSessionHealth(options: HealthOptions): SessionHealth {
   return {
     recordFanslyOperationResult,
     noteSignedInPage(creatorId) {
-      if (troubled.get(creatorId)?.status === 'login_required')
-        startRecovery(creatorId, SIGN_IN_CHECK_PAUSE_MS);
+      if (troubled.get(creatorId)?.status !== 'login_required') return;
+      void checkSignIn(creatorId);
+      startRecovery(creatorId, SIGN_IN_SYNC_PAUSE_MS);
     },
     noteAccount({ id }, account) {
       accounts.set(id, account);

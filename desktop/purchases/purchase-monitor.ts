@@ -6,7 +6,7 @@
 import { every, type Clock, type Timer } from '../../shared/clock.ts';
 import type { HealthSource, PurchaseMonitorStatus } from '../../shared/desktop-bridge.ts';
 import { interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
-import type { FanslySite } from '../../shared/fansly/site.ts';
+import { createIsFanslyUrl, type FanslySite } from '../../shared/fansly/site.ts';
 import { LOAD_ABORTED, type HiddenPage } from '../platform/platform.ts';
 import { notesOfStates } from '../runtime/log.ts';
 import type { SyncCreatorEntry } from '../service/creators.ts';
@@ -55,13 +55,14 @@ interface Monitor {
   lastError: string;
   reload: Timer | null;
   isInspecting: boolean;
-  /** The page has fallen back to a sign-in. It stays there, also when the creator is signed in again. */
-  showsSignIn: boolean;
+  /** The page was led to a sign-in or to another site's page. It stays there, also when Fansly would be there again. */
+  isAstray: boolean;
 }
 
 export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor {
   const { site, refreshCreators, windowPages, openPage, closePage, onSessionState, clock, log } = options;
   const note = notesOfStates(log);
+  const isFanslyUrl = createIsFanslyUrl(site);
   const monitorUrl = `${site.webOrigin}/notifications`;
   const monitors = new Map<number, Monitor>();
   let creators: readonly SyncCreatorEntry[] = [];
@@ -102,7 +103,7 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
       const monitor = monitors.get(creator.id);
       if (findWindowPage(creator)) await (monitor && disposeMonitor(monitor));
       else if (!monitor?.page.alive) await createMonitor(creator).catch(failed(creator));
-      else if (monitor.showsSignIn) load(monitor);
+      else if (monitor.isAstray) load(monitor);
       else void inspectMonitorSession(monitor);
     }
   }
@@ -124,7 +125,7 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
       lastError: '',
       reload: null,
       isInspecting: false,
-      showsSignIn: false,
+      isAstray: false,
     };
     monitors.set(creator.id, monitor);
     page.on('load-finished', () => {
@@ -170,8 +171,11 @@ export function createPurchaseMonitor(options: MonitorOptions): PurchaseMonitor 
       void disposeMonitor(monitor).then(reconcile);
     });
     try {
-      monitor.showsSignIn = await showsSignIn(page);
-      if (!monitor.showsSignIn) return;
+      const asksForSignIn = await showsSignIn(page);
+      // A Wi-Fi's page may come in Fansly's place. It asks for a login too, and says nothing of the creator's.
+      const isOthersPage = /^http/.test(page.url) && !isFanslyUrl(page.url);
+      monitor.isAstray = asksForSignIn || isOthersPage;
+      if (!asksForSignIn || isOthersPage) return;
       onSessionState({
         creatorId,
         status: 'login_required',

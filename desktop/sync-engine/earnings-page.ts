@@ -1,6 +1,6 @@
 /** Fansly's earnings page in a hidden view: getting there, and what its text says. */
 import { profileHandleIn } from '../../shared/fansly/profile-text.ts';
-import type { FanslySite } from '../../shared/fansly/site.ts';
+import { createIsFanslyUrl, type FanslySite } from '../../shared/fansly/site.ts';
 import { type Page, PlatformError } from '../platform/platform.ts';
 import type { ReadPage } from './page-text.ts';
 import type { Pause } from './pauses.ts';
@@ -28,6 +28,8 @@ interface EarningsPageOptions {
 
 export function createEarningsPage({ site, readPage, pause, log }: EarningsPageOptions): EarningsPage {
   const address = `${site.webOrigin}/creator/earnings/statistics`;
+  /** A Wi-Fi's own page may come in Fansly's place, and asks for a login too. */
+  const isFanslyUrl = createIsFanslyUrl(site);
 
   async function loadEarningsPage(
     page: Page,
@@ -37,7 +39,7 @@ export function createEarningsPage({ site, readPage, pause, log }: EarningsPageO
       if (attempt > 1) await pause(1_200, 2_400);
       try {
         await page.load(address, { timeoutMs });
-        if (isEarningsPageUrl(page.url)) return true;
+        if (isFanslyUrl(page.url) && isEarningsPageUrl(page.url)) return true;
         // Fansly's home page may renew the sign-in; the same address would lead here again.
         if (isLoginAddress(page.url)) return false;
       } catch (error) {
@@ -61,7 +63,11 @@ export function createEarningsPage({ site, readPage, pause, log }: EarningsPageO
       return false;
     }
     await pause(900, 1_600);
-    return !(await isLoginSurface(page)) && loadEarningsPage(page, { attempts: 2, timeoutMs: 12_000 });
+    return (
+      isFanslyUrl(page.url) &&
+      !(await isLoginSurface(page)) &&
+      loadEarningsPage(page, { attempts: 2, timeoutMs: 12_000 })
+    );
   }
 
   function isLoginAddress(address: string) {
@@ -71,12 +77,14 @@ export function createEarningsPage({ site, readPage, pause, log }: EarningsPageO
 
   async function isLoginSurface(page: Page) {
     if (isLoginAddress(page.url)) return true;
+    if (!isFanslyUrl(page.url)) return false;
     const text = await readPage(page).catch(() => '');
     return /sign\s*up\s+(login|sign\s?in)\s+with|create\s+account/i.test(text);
   }
 
   async function extractSnapshot(page: Page, today: string) {
     const text = await readPage(page);
+    if (!isFanslyUrl(page.url)) throw new Error('earnings_page_left');
     const snapshot = parseDomRevenueSnapshot(
       { text, pageUrl: page.url, profileHandle: profileHandleIn(text) },
       today,

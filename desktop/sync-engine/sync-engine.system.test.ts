@@ -78,8 +78,9 @@ test('the first round stores each day of two creators to the cent, and moves nob
 }, 240_000);
 
 test('an ended session is tried once, told once, and well again after the next sign-in', async () => {
-  const { site, creators, window, platform } = await startAppOnFansly();
-  const [{ fansly, id }] = creators as [(typeof creators)[0]];
+  const { site, creators, window, platform, embed } = await startAppOnFansly();
+  const [creator] = creators as [(typeof creators)[0]];
+  const { fansly, id } = creator;
   fansly.account.followCount = 1_200;
   const showNotice = vi.spyOn(platform.desktop, 'showNotice').mockReturnValue(() => undefined);
   vi.spyOn(platform.desktop, 'supportsNotices', 'get').mockReturnValue(true);
@@ -97,6 +98,9 @@ test('an ended session is tried once, told once, and well again after the next s
   expect(showNotice).toHaveBeenCalledOnce();
 
   fansly.session.alive = true;
+  // Her page is believed before a sync has gone through all of hers.
+  site.faults.answer('/creator/earnings/statistics', { hang: 'headers' });
+  await embed(creator);
   // The creator's page tells so with each look at it.
   await vi.waitFor(async () => {
     await window.run(`crmDesktop.notifyFanslySessionReady(${id})`);

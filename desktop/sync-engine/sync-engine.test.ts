@@ -321,6 +321,14 @@ describe('a round', () => {
       { ok: false, reason: 'fansly_session_not_logged_in' },
     ],
     [
+      'a Wi-Fi’s sign-in in Fansly’s place',
+      {
+        visit: (page, url) => page.navigate(`https://wifi.example.com/login?then=${url}`),
+        text: () => 'Create account or log in',
+      },
+      { ok: false, reason: 'earnings_page_not_loaded' },
+    ],
+    [
       'another page',
       { visit: (page) => page.navigate('https://fansly.com/home') },
       { ok: false, reason: 'earnings_page_not_loaded' },

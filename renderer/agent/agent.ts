@@ -25,7 +25,8 @@ export interface Agent {
 export function createAgent(app: AppWindow, window: Window): Agent {
   const { environment, service, texts, workspace } = app;
   const { bridge, clock } = environment;
-  const syncOndiOnce = createInboxSync(bridge);
+  const desks = new Map<number, Desk>();
+  const syncOndiOnce = createInboxSync(bridge, (id, answer) => desks.get(id)?.hearInbox(answer));
   const deliveries = createDeliveries({ bridge, service });
   const statuses = createRuntimeStatuses(clock, (event) => window.dispatchEvent(event));
   const start = createOndiBackgroundRunner({
@@ -41,7 +42,6 @@ export function createAgent(app: AppWindow, window: Window): Agent {
   });
 
   const deskDeps: DeskDeps = { service, bridge, clock, texts, syncOndiOnce, deliveries };
-  const desks = new Map<number, Desk>();
 
   return {
     clock,

@@ -16,6 +16,7 @@ import type { StoredVault } from './vault.ts';
  * answers once with `PageJobAnswer` on `answer`.
  */
 export const pageJobs = {
+  'session-check': { request: 'dovra-session-check-request', answer: 'dovra-internal-session-check-result' },
   'vault-sync': { request: 'dovra-vault-sync-request', answer: 'dovra-internal-vault-sync-result' },
   'fan-earnings': { request: 'dovra-fan-earnings-request', answer: 'dovra-internal-fan-earnings-result' },
   'sale-search': { request: 'dovra-sale-search-request', answer: 'dovra-internal-sale-search-result' },
@@ -41,6 +42,7 @@ export interface SaleSearchFields {
 
 /** What each job is told. */
 export interface PageJobFields {
+  'session-check': object;
   'sale-search': SaleSearchFields;
   'vault-sync': { stored?: StoredVault };
   'fan-earnings': Omit<FanEarningsRequest, 'creatorId' | 'partition'>;

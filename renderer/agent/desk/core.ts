@@ -95,7 +95,15 @@ export function createDeskCore(deps: DeskDeps, creatorId: number) {
   async function syncBehindTheScenes(): Promise<void> {
     const answer = await sync(false).catch(() => null);
     if (answer?.ok) await fetchWorkspace().catch(() => undefined);
-    else if (answer && needsLogin(answer)) set({ error: loginNeeded() });
+  }
+
+  /** Right after a start or a reload the creator's page isn't there yet, which is no ended sign-in. */
+  let refusals = 0;
+  function hearInbox(answer: PageOperationResult): void {
+    refusals = needsLogin(answer) ? refusals + 1 : 0;
+    const { error } = get();
+    if (refusals > 1 && !error) set({ error: loginNeeded() });
+    if (refusals === 0 && error === loginNeeded()) set({ error: '' });
   }
 
   return {
@@ -109,6 +117,8 @@ export function createDeskCore(deps: DeskDeps, creatorId: number) {
     fetchWorkspace,
     loadRuntime,
     load,
+    /** An answer of Fansly's inbox, whoever asked for it. */
+    hearInbox,
     /** Reads everything and keeps it fresh until the function returned is called. */
     open: (): (() => void) => {
       const readRuntime = () => void loadRuntime().catch(() => undefined);

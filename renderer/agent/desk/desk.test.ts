@@ -198,12 +198,20 @@ test('a message that Fansly refused is reported, so that its card says so', asyn
   expect(requests.at(-1)!.route).toMatch(/^GET .api.agent(?!.runtime)/);
 });
 
-test('a sync that needs a login says so; other failures stay quiet', async () => {
-  const reason = (text: string) => ({ bridge: { syncOndi: async () => ({ ok: false, reason: text }) } });
-  expect((await openDesk(reason('fansly_session_unavailable'))).state().error).toMatch(
-    /Open the Fansly session/,
-  );
-  expect((await openDesk(reason('ondi_creator_not_allowed'))).state().error).toBe('');
+test('a sync that needs a login says so until one succeeds; a page that still opens and other failures stay quiet', async () => {
+  let answer: object = { ok: false, reason: 'fansly_session_unavailable' };
+  const { desk, state } = await openDesk({ bridge: { syncOndi: async () => answer as { ok: boolean } } });
+  expect(state().error).toBe('');
+  await desk.load();
+  await settled();
+  expect(state().error).toMatch(/Open the Fansly session/);
+  answer = { ok: true };
+  await desk.load(true);
+  expect(state().error).toBe('');
+  answer = { ok: false, reason: 'ondi_creator_not_allowed' };
+  for (let time = 0; time < 2; time++) await desk.load();
+  await settled();
+  expect(state().error).toBe('');
 });
 
 test('the queue is filtered and searched in its own order', () => {

@@ -11,12 +11,13 @@ export type Desk = ReturnType<typeof createDesk>;
  */
 export function createDesk(deps: DeskDeps, creatorId: number) {
   const core = createDeskCore(deps, creatorId);
-  const { state, open, load, set } = core;
+  const { state, open, load, hearInbox, set } = core;
   return {
     creatorId,
     state,
     open,
     load,
+    hearInbox,
     selectFan: (selectedFanId: number) => set({ selectedFanId }),
     ...playbookActions(core),
     ...draftActions(deps, core),
