@@ -92,7 +92,9 @@ test('sales show at once and are the same to the cent on every screen', async ()
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: 'Export' }).click();
   const table = await readFile(await (await download).path(), 'utf8');
-  expect(table.split('\n').at(-1)).toMatch(/^\d{4}-\d\d-\d\d,35\.50,0\.00,25\.50,10\.00,0\.00$/);
+  expect(table.split('\n').at(-1)).toMatch(
+    /^\d{4}-\d\d-\d\d,35\.50,0\.00,25\.50,10\.00,0\.00,0\.00,0\.00,0\.00$/,
+  );
 
   await page.getByRole('navigation', { name: 'Insights' }).getByRole('button', { name: 'Revenue' }).click();
   await page
