@@ -1,7 +1,9 @@
 import { type Clock, every } from '../base/clock.ts';
 import type { Tie } from './workspace-ties.ts';
+import { smallBytes } from './workspace-turns.ts';
 
 const stillMs = 6000;
+const arrivalMs = 30_000;
 const tellMs = 500;
 
 /** How far the last save is. Both are 0 until its size is known. */
@@ -31,8 +33,9 @@ export function watchLastSave(
       if (!upload) continue;
       progress.sent += upload.sent;
       progress.bytes += upload.bytes;
-      // The cloud needs a moment for a big one that has arrived.
-      if (upload.sent === upload.bytes) patienceMs += Math.min(24_000, upload.bytes / 1000);
+      // The system has taken the rest of it, but the line may need as long again, and then the cloud.
+      if (upload.sent === upload.bytes && upload.bytes > smallBytes)
+        patienceMs = Math.max(patienceMs, arrivalMs);
     }
     const now = `${progress.sent} ${progress.bytes}`;
     if (now !== last) movedAt = clock.steady();

@@ -5,7 +5,7 @@ import type { Tie, Upload } from './workspace-ties.ts';
 const mostLooks = 5;
 const betweenLooksMs = { least: 1000, most: 5000 };
 /** Any line carries this in an instant, so that nobody has to wait for anybody. */
-const smallBytes = 250_000;
+export const smallBytes = 250_000;
 /** However slow this machine's own line is. */
 const longestRestMs = 60_000;
 
