@@ -133,3 +133,25 @@ test('unsaved work keeps nobody out, and waits for its own agency', async () => 
     await until(() => expect(titles(slug)).toEqual([title]));
   }
 });
+
+test('who logs out waits for the last save, or leaves at once and finds the work at the next log-in', async () => {
+  const service = await start();
+  const ada = await service.signIn('ada@example.com');
+  let takeIt = () => {};
+  cloud.next('PUT /desktop-state', {
+    until: new Promise<void>((resolve) => (takeIt = resolve)),
+    status: 503,
+  });
+  await ada.post('/api/scripts', script('On its way'));
+  let isOut = false;
+  const leaving = ada.post('/api/auth/logout').finally(() => (isOut = true));
+  await until(() => expect(cloud.callsTo('PUT /desktop-state')).toHaveLength(1));
+  expect(isOut).toBe(false);
+  expect((await ada.post('/api/auth/logout', { leaveNow: true })).status).toBe(200);
+  expect((await leaving).status).toBe(200);
+  takeIt();
+  const back = await service.signIn('ada@example.com');
+  expect((await back.get('/api/scripts')).body).toMatchObject([{ title: 'On its way' }]);
+  service.clock.advance(2000);
+  await until(() => expect(titles('north')).toEqual(['On its way']));
+});

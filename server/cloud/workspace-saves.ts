@@ -138,9 +138,10 @@ export function createWorkspaceSaves(deps: {
     if (!tie.saving) return save(tie);
     tie.dirty = true;
     await tie.saving;
-    return tie.dirty
-      ? syncDesktopStateToCloud(agencyId)
-      : { ok: true, coalesced: true, revision: tie.revision };
+    if (tie.dirty) return syncDesktopStateToCloud(agencyId);
+    // Somebody else who waited has begun the next one, and it isn't there yet.
+    await tie.saving;
+    return { ok: true, coalesced: true, revision: tie.revision };
   }
 
   function queueDesktopStateSync(agencyId: number, { immediate = false } = {}): void {
