@@ -25,7 +25,7 @@ export function createWorkspacePulls(deps: {
   settings: Pick<Settings, 'stateRefreshIntervalMs'>;
   sessionOwner: SessionOwner;
   onRenewed: (agencyId: number) => void;
-  /** The cloud has answered. */
+  /** The cloud answers, and what it has is here. */
   onReached: (tie: Tie) => void;
 }) {
   const { clock, cloudAccount, ties, ownChanges, settings } = deps;
@@ -43,7 +43,12 @@ export function createWorkspacePulls(deps: {
     if (!force && clock.steady() - lastAt < settings.stateRefreshIntervalMs)
       return { ok: true, unchanged: true };
     if (!force && deps.otherWorkspaces.isInTheWay(agencyId)) return { ok: true, unchanged: true };
-    return (tie.pulling ??= pull(tie).finally(() => (tie.pulling = undefined)));
+    return (tie.pulling ??= pull(tie)
+      .finally(() => (tie.pulling = undefined))
+      .then((outcome) => {
+        deps.onReached(tie);
+        return outcome;
+      }));
   }
 
   async function requestNewer(tie: Tie): Promise<ReceivedEnvelope> {
@@ -64,7 +69,6 @@ export function createWorkspacePulls(deps: {
     });
     const { revision, state } = envelope;
     tie.verifiedAt = clock.steady();
-    deps.onReached(tie);
     if (await isOwnSave(tie, envelope)) ties.standOn(tie, revision);
     let outcome: RefreshOutcome = { ok: true, unchanged: true, revision };
     if (revision <= tie.revision) return outcome;
