@@ -55,7 +55,7 @@ async function startMachine(userData: string, cloudEnv: Record<string, string>) 
     async () => expect(await page.run('document.body.innerText')).toContain('Settings'),
     patient,
   );
-  return { page, call, ended, text: () => page.run('document.body.innerText') as Promise<string> };
+  return { page, call, ended, text: () => page.run<string>('document.body.innerText') };
 }
 
 test('who quits on a slow line sees the last save, and may leave without losing it', async () => {
