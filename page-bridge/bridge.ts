@@ -1,8 +1,9 @@
 /** Puts the bridge together: each part is made here, once, and knows only what it is given. */
-import { SNAPSHOT_REQUEST } from '../shared/fansly/host-messages.ts';
+import { CHAT_REQUEST, SNAPSHOT_REQUEST, type WantedChat } from '../shared/fansly/host-messages.ts';
 import type { PagePushes } from '../shared/fansly/page-channels.ts';
 import { bootWhenReady } from './boot.ts';
 import { createChatIdentities } from './chat/identities.ts';
+import { createLeadToChat } from './chat/lead-to-chat.ts';
 import { createOpenChat } from './chat/open-chat.ts';
 import { readOpenFan } from './chat/open-fan.ts';
 import type { PageContext } from './context.ts';
@@ -72,6 +73,8 @@ export function startBridge(context: PageContext): void {
   // Never a reason for a request: the shell would catch its headers, and send them again.
   shell.on('dovra-fansly-api-headers', (headers) => gateway.rememberFanslyApiHeaders(headers));
   shell.on(SNAPSHOT_REQUEST, snapshot);
+  const leadToChat = createLeadToChat({ document, identities });
+  shell.on(CHAT_REQUEST, (chat) => void leadToChat(chat as WantedChat));
 
   bootWhenReady({
     ...context,

@@ -30,11 +30,17 @@ export interface DashboardPayload {
   isRealtime?: boolean;
 }
 
-/** What screens show of a fan; the row has more. */
-export interface DashboardFan {
-  id: number;
+/** By what a fan's chat is found in the creator's Fansly page. */
+export interface ChatPartner {
   creator_id: number;
   platform_fan_id: string;
+  /** The chat, where anybody has read it. */
+  platform_group_id?: string | null;
+}
+
+/** What screens show of a fan; the row has more. */
+export interface DashboardFan extends ChatPartner {
+  id: number;
   handle: string | null;
   display_name: string | null;
   total_spend_cents: number;
@@ -122,7 +128,7 @@ export interface Earner {
 export interface YesterdayHighlights {
   day: string;
   topCreator: Earner | null;
-  topFan: Earner | null;
+  topFan: (Earner & ChatPartner) | null;
 }
 
 export interface YesterdayReport {

@@ -12,12 +12,15 @@ import type { CreatorDirectory } from '../service/creators.ts';
 import type { ServiceClient } from '../service/client.ts';
 import type { MainWindow } from '../window/main-window.ts';
 import type { MaySeeCreator } from '../window/may-see.ts';
-import { createAnnouncedSales, type SaleReport } from './announced-sales.ts';
+import { type AnnouncedSale, createAnnouncedSales, type SaleReport } from './announced-sales.ts';
 import { createBookings, type BookingOptions } from './booking.ts';
-import { normalizePurchaseAlert, purchaseAmountLabel } from './purchase-alert.ts';
+import { buyerNameOf, normalizePurchaseAlert, purchaseAmountLabel } from './purchase-alert.ts';
 
 /** The window hands on what the service reports: those sales are booked already. */
 export const FROM_WINDOW = 'window';
+
+/** How long a notice waits for the buyer's name: the first to tell of a sale is often a mere number. */
+const NAMING_MS = 4_000;
 
 type AlertHealth = Omit<PurchaseNotificationHealth, 'monitoredCreators' | 'liveMonitors' | 'appHidden'>;
 
@@ -55,10 +58,15 @@ interface AlertOptions {
   log: WriteRuntimeLog;
 }
 
+/** Empty while nobody has named the buyer. */
+const buyerOf = ({ reports }: AnnouncedSale) =>
+  reports.map(({ alert }) => buyerNameOf(alert)).find(Boolean) ?? '';
+
 export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
   const { mainWindow, desktop, creators, maySeeCreator, clock, log } = options;
   let workspace = createWorkspaceSales();
   let health = { ...noSignal };
+  const unnamed = new Map<AnnouncedSale, () => void>();
 
   function createWorkspaceSales() {
     const sales = createAnnouncedSales(clock);
@@ -79,7 +87,8 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
       const name = alert.creator || creator?.display_name || creator?.handle || '';
       // The window's sale of nobody is the test of the alerts, which everybody may make.
       const isTest = source === FROM_WINDOW && !creatorId;
-      if (told.isNews) void announce({ ...alert, creator: name }, isTest);
+      if (told.isNews) void announce(sale, { ...alert, creator: name }, isTest);
+      else if (buyerOf(sale)) unnamed.get(sale)?.();
     }
   }
 
@@ -106,7 +115,7 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
   }
 
   /** The books get every sale, the window only those of creators whom its user may see. */
-  async function announce(alert: PurchaseAlert, isTest: boolean) {
+  async function announce(sale: AnnouncedSale, alert: PurchaseAlert, isTest: boolean) {
     const told = workspace;
     // Somebody else may sit there by the time of the answer, or of a click, even from another workspace.
     const isSeen = async () => (isTest || (await maySeeCreator(alert.creatorId))) && workspace === told;
@@ -122,16 +131,27 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
       `${kind} ${amountCents} ${currency} ${buyer} via=${transport} latencyMs=${health.lastDetectionLatencyMs ?? 'unknown'}`,
     );
     mainWindow.push('dovra:purchase-alert', alert);
-    notify(alert, isSeen);
+    if (isTest || buyerOf(sale)) return notify(sale, alert, isSeen);
+    const notifyNow = () => {
+      timer.cancel();
+      unnamed.delete(sale);
+      void isSeen().then((seen) => seen && notify(sale, alert, isSeen));
+    };
+    const timer = clock.after(NAMING_MS, notifyNow);
+    unnamed.set(sale, notifyNow);
   }
 
-  function notify(alert: PurchaseAlert, isSeen: () => Promise<boolean>) {
+  function notify(sale: AnnouncedSale, alert: PurchaseAlert, isSeen: () => Promise<boolean>) {
     if (!desktop.supportsNotices) {
       health.lastNativeError = 'Native notifications are not supported';
       return;
     }
     const isTip = alert.kind === 'tip';
-    const text = alert.rawText || `${alert.buyer} har ${isTip ? 'skickat dricks' : 'köpt innehåll'}.`;
+    const buyer = buyerOf(sale);
+    const isTold = alert.rawText.includes(buyer);
+    const text =
+      (isTold && alert.rawText) ||
+      `${buyer || alert.buyer} har ${isTip ? 'skickat dricks' : 'köpt innehåll'}.`;
     desktop.showNotice({
       title: `${isTip ? 'Dricks mottagen' : 'Nytt köp'} · ${purchaseAmountLabel(alert)}`,
       body: `${alert.creator || 'Dovra live'}\n${text}`,

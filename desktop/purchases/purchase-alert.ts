@@ -66,6 +66,10 @@ export function buyerKey(buyer: string): string {
   return NOBODY.includes(name) ? '' : name;
 }
 
+/** The buyer as people know them; empty when the alert names nobody. */
+export const buyerNameOf = ({ buyer, chatDisplayName, chatHandle, chatIdentityVerified }: PurchaseAlert) =>
+  (buyerKey(buyer) && buyer) || (chatIdentityVerified && (chatDisplayName || chatHandle)) || '';
+
 /** The amount as Swedes write it. */
 export function purchaseAmountLabel({
   amountCents,

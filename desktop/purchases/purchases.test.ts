@@ -137,7 +137,9 @@ it('announces a sale once, and books it with all that was told of it', async () 
   expect(alerts()).toMatchObject([
     { creatorId: 7, amountCents: 1_500, buyer: 'En kund', transport: 'websocket' },
   ]);
-  expect(platform.desktop.notices).toMatchObject([{ title: 'Nytt köp · 15,00\u00a0US$' }]);
+  expect(platform.desktop.notices).toMatchObject([
+    { title: 'Nytt köp · 15,00\u00a0US$', body: 'Ada\nSam har köpt innehåll.' },
+  ]);
   const [booking] = bookings;
   expect(bookings).toHaveLength(1);
   expect(booking).toMatchObject({

@@ -1,6 +1,6 @@
 import type { RequestHandler } from 'express';
 import { addDays, type Calendar, instantsOf } from '../../shared/calendar.ts';
-import type { Earner, YesterdayHighlights, YesterdayReport } from '../../shared/dashboard.ts';
+import type { ChatPartner, Earner, YesterdayHighlights, YesterdayReport } from '../../shared/dashboard.ts';
 import { signedIn } from '../auth/context.ts';
 import type { Scope } from '../auth/scope.ts';
 import type { Clock } from '../base/clock.ts';
@@ -74,9 +74,10 @@ const topFanOfDay = (
   agencyId: number,
   creatorId: number | null,
   bounds: { start: string; end: string },
-): Earner | null =>
-  db.get<Earner>(
-    `SELECT f.id, f.display_name, f.handle, f.avatar_url, top.total_cents
+): (Earner & ChatPartner) | null =>
+  db.get<Earner & ChatPartner>(
+    `SELECT f.id, f.display_name, f.handle, f.avatar_url, top.total_cents, f.creator_id, f.platform_fan_id,
+       f.platform_group_id
      FROM (SELECT fan_id, SUM(amount_cents) AS total_cents FROM revenue_events
            WHERE creator_id IN (SELECT id FROM creators WHERE agency_id = @agencyId AND (@creatorId IS NULL OR id = @creatorId))
              AND created_at >= @start AND created_at < @end AND currency = 'USD' AND fan_id IS NOT NULL

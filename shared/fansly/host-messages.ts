@@ -6,6 +6,16 @@ export const HOST_CHANNEL = 'fansly:webview';
 /** What the window asks of a page for a fresh snapshot. */
 export const SNAPSHOT_REQUEST = 'dovra-snapshot-request';
 
+/** The window asks a page to show the chat with a fan. */
+export const CHAT_REQUEST = 'dovra-chat-request';
+
+export interface WantedChat {
+  /** The fan's. */
+  accountId: string;
+  /** Empty while nobody has read the chat. */
+  groupId: string;
+}
+
 export interface HostMessages {
   snapshot: WebviewSnapshot;
   /** An answer of Fansly's API that the bridge has asked for. `url` is the API's address. */

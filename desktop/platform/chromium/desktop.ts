@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type { Desktop, MessageBox, Notice, Release } from '../platform.ts';
 import { registerLinkScheme } from '../system/link-scheme.ts';
 import { setOpenAtLogin } from '../system/login-item.ts';
@@ -6,15 +5,16 @@ import { showSystemMessageBox } from '../system/message-box.ts';
 import { openWithSystem } from '../system/programs.ts';
 import { preventSleep } from '../system/sleep-blocker.ts';
 import type { Host } from './host.ts';
+import type { NoticePage } from './notice-page.ts';
 
-/** Notices and boxes come from the window's document; everything else from the system's own programs. */
+/** Boxes come from the window's document, notices from a page of their own, and everything else from the system's own programs. */
 export class ChromiumDesktop implements Desktop {
-  readonly #notices = new Map<string, Notice>();
   #hasWindow = false;
 
   constructor(
     private readonly appName: string,
     private readonly host: () => Promise<Host>,
+    private readonly notices: Pick<NoticePage, 'show'>,
     /** Without one nobody could see a notice or answer a box. */
     private readonly hasDisplay: () => boolean,
   ) {}
@@ -23,31 +23,13 @@ export class ChromiumDesktop implements Desktop {
     return this.hasDisplay();
   }
 
-  follow(host: Host) {
+  /** There is a window from now on. */
+  windowOpened() {
     this.#hasWindow = true;
-    host.on('notice', ({ id, what }) => {
-      const notice = this.#notices.get(id);
-      if (what === 'close' || what === 'error') this.#notices.delete(id);
-      if (what === 'show') notice?.onShow?.();
-      if (what === 'click') notice?.onClick?.();
-      if (what === 'close') notice?.onClose?.();
-      if (what === 'error') notice?.onError?.(new Error('The system refused the notice'));
-    });
   }
 
   showNotice(notice: Notice): Release {
-    const id = randomUUID();
-    this.#notices.set(id, notice);
-    const { title, body, silent = false } = notice;
-    this.host()
-      .then((host) => host.call('showNotice', { id, title, body, silent }))
-      .catch((error: Error) => {
-        this.#notices.delete(id);
-        notice.onError?.(error);
-      });
-    return () => {
-      if (this.#notices.has(id)) void this.host().then((host) => host.tell('closeNotice', id));
-    };
+    return this.notices.show(notice);
   }
 
   openLink(url: string): void {

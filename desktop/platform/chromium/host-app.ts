@@ -35,6 +35,10 @@ export function hostOrigin(appName: string): string {
   return `isolated-app://${letters.map((five) => 'abcdefghijklmnopqrstuvwxyz234567'[parseInt(five, 2)]).join('')}`;
 }
 
+/** Where notices come from. People read its name on them. */
+export const noticeOrigin = (appName: string): string =>
+  `http://${appName.toLowerCase().replace(/[^a-z0-9]+/g, '-')}.localhost`;
+
 export async function serveHostApp(appName: string, iconPath = ''): Promise<HostAppServer> {
   const icon = existsSync(iconPath) ? readFileSync(iconPath) : plainIcon(192, [0x7c, 0x5c, 0xff]);
   const iconSize = icon.readUInt32BE(16); // the width in a PNG's header
@@ -72,7 +76,9 @@ export async function serveHostApp(appName: string, iconPath = ''): Promise<Host
   server.unref();
   const { port } = server.address() as AddressInfo;
   return {
-    resolverRules: `MAP ${HOST_NAME}:80 127.0.0.1:${port}`,
+    resolverRules: [HOST_NAME, new URL(noticeOrigin(appName)).host]
+      .map((name) => `MAP ${name}:80 127.0.0.1:${port}`)
+      .join(),
     close: () => void server.close(),
   };
 }

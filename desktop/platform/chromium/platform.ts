@@ -24,10 +24,11 @@ import { ChromiumDesktop } from './desktop.ts';
 import { DownloadConsent } from './download-consent.ts';
 import { followDownloads } from './downloads.ts';
 import { Frames } from './frames.ts';
-import { hostOrigin, launchHostApp, serveHostApp } from './host-app.ts';
+import { hostOrigin, launchHostApp, noticeOrigin, serveHostApp } from './host-app.ts';
 import { Host } from './host.ts';
 import type { ChromiumPage } from './page.ts';
 import { browserKeys } from './page-script.ts';
+import { NoticePage } from './notice-page.ts';
 import { Pages } from './pages.ts';
 import { enterPartition } from './partition-files.ts';
 import { ChromiumPartition } from './partition.ts';
@@ -74,6 +75,7 @@ class ChromiumPlatform extends Emitter<PlatformEvents> implements Platform {
     this.desktop = new ChromiumDesktop(
       appName,
       async () => (await frames()).host,
+      new NoticePage(() => this.#running().connection, noticeOrigin(appName)),
       () => this.hasDisplay,
     );
     this.#pages = new Pages(this, this.messages, (url) => this.desktop.openLink(url));
@@ -205,7 +207,7 @@ class ChromiumPlatform extends Emitter<PlatformEvents> implements Platform {
 
     const frames = new Frames(host, connection, targets);
     this.#pages.follow(frames, connection);
-    this.desktop.follow(host);
+    this.desktop.windowOpened();
     host.on('screen-lock', () => this.emit('screen-lock', {}));
     frame.on('closed', () => {
       this.#pages.endAll();

@@ -2,7 +2,7 @@ import { Button } from '@mantine/core';
 import { useStore } from 'zustand';
 import type { SyncState } from '../../shell/state/creator-sync.ts';
 import { useTexts } from '../../shell/texts/texts.tsx';
-import { useAppWindow, useAuth } from '../../shell/window-context.tsx';
+import { useAppWindow, useAuth, useCreators } from '../../shell/window-context.tsx';
 import type { DashboardData } from '../data/dashboard-data.ts';
 import { IconRefresh } from '../../shell/ui/icons.ts';
 import { DateField } from '../../shell/ui/fields.tsx';
@@ -44,7 +44,8 @@ export function OverviewActions({ data, scope, day, onDay }: OverviewActionsProp
   const { say } = useTexts();
   const { environment, notices, sync } = useAppWindow();
   const { sync: state, isRequested } = useStore(sync.state);
-  const canSync = Boolean(environment.bridge.requestCreatorSync);
+  const { working } = useCreators();
+  const canSync = Boolean(environment.bridge.requestCreatorSync) && working.length > 0;
   const isSyncing = state === 'syncing';
   const sessions = useStore(notices.state, (known) => known.sessions);
   const isOthersLogin =

@@ -61,7 +61,10 @@ export function Highlights({ dashboard, figures, day, onOpen }: HighlightsProps)
         say('No fan purchase was synced yesterday', 'Inget fan-köp har synkats för igår'),
       ),
       action: say('Open chat', 'Öppna chatt'),
-      open: () => navigation.openFansly(),
+      open: () =>
+        yesterdayHighlights.topFan
+          ? navigation.openChat(yesterdayHighlights.topFan)
+          : navigation.openFansly(),
     },
     {
       title: say('Top model yesterday', 'Toppmodell igår'),

@@ -24,7 +24,8 @@ const opportunities: readonly [SmartList, what: Pair, action: Pair][] = [
   ['whales', ['Whale online', 'Storkund online'], ['Open chat', 'Öppna chatt']],
   ['needsFollowUp', ['VIP waiting', 'VIP väntar'], ['View queue', 'Visa kö']],
   ['cold', ['Whale inactive', 'Inaktiv storkund'], ['Re-engage', 'Återaktivera']],
-  ['newFans', ['New follower', 'Ny följare'], ['Start chat', 'Starta chatt']],
+  // Fansly doesn't tell since when somebody follows.
+  ['newFans', ['New in Dovra', 'Ny i Dovra'], ['Start chat', 'Starta chatt']],
 ];
 
 /** The first fan of each list that may bring income today. */
@@ -64,7 +65,11 @@ export function Opportunities({ dashboard: { smartLists } }: { dashboard: Dashbo
                 {formatCents(fan.total_spend_cents)} {say('spent', 'spenderat')}
               </small>
             </div>
-            <Button size="xs" variant="default" onClick={openFansly}>
+            <Button
+              size="xs"
+              variant="default"
+              onClick={() => (list === 'needsFollowUp' ? openFansly() : navigation.openChat(fan))}
+            >
               {say(...action)}
             </Button>
           </li>

@@ -16,7 +16,7 @@ export function QuickCards({ dashboard: { totals, smartListCounts }, onOpen }: Q
   const openFansly = () => navigation.openFansly();
   const cards: [label: string, count: number | undefined, open: () => void][] = [
     [say('Unread messages', 'Olästa meddelanden'), totals.unread_count, openFansly],
-    [say('New fans', 'Nya fans'), smartListCounts.newFans, openFansly],
+    [say('New in Dovra', 'Nya i Dovra'), smartListCounts.newFans, openFansly],
     [say('Whales online', 'Storkunder online'), smartListCounts.whales, () => onOpen('analytics', 'whales')],
     [
       say('Active subs', 'Aktiva prenumerationer'),

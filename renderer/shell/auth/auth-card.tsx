@@ -13,7 +13,8 @@ export function AuthCard({ form, reason }: { form: AuthForm; reason?: string | n
   const texts = useTexts();
   const { mode, busy, error, notice } = useStore(form.state);
   const element = useRef<HTMLFormElement>(null);
-  const { t } = texts;
+  const { t, language } = texts;
+  useEffect(() => form.retell(), [form, language]);
 
   // Each form begins at its first empty field, also when the button that led to it has gone.
   useEffect(() => {

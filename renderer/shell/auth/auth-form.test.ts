@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { fakeEnvironment, type Route } from '../../testing/fake-environment.ts';
 import { createService } from '../data/service.ts';
-import { textsFor } from '../texts/texts.tsx';
+import { type Language, textsFor } from '../texts/texts.tsx';
 import { parseAuthResponse } from './auth-answer.ts';
 import { createAuthForm } from './auth-form.ts';
 import { passwordScore } from './auth-rules.ts';
@@ -9,13 +9,14 @@ import { passwordScore } from './auth-rules.ts';
 function openForm(query = '', routes: Record<string, Route> = {}) {
   const world = fakeEnvironment({ routes });
   const arrived: unknown[] = [];
+  const spoken: { language: Language } = { language: 'en' };
   const form = createAuthForm({
     service: createService(world, () => 'Dovra did not answer'),
-    texts: () => textsFor('en'),
+    texts: () => textsFor(spoken.language),
     query: new URLSearchParams(query),
     onAuthenticated: (payload) => arrived.push(payload),
   });
-  return { world, arrived, form, state: () => form.state.getState() };
+  return { world, arrived, spoken, form, state: () => form.state.getState() };
 }
 
 const long = 'a long enough passphrase';
@@ -73,6 +74,31 @@ test('a fault goes when its field is right, and the service’s when its field c
   expect(state()).toMatchObject({ errors: { email: 'Taken' }, error: 'Taken' });
   form.change('email', 'siv@north.example.com');
   expect(state()).toMatchObject({ errors: {}, error: '' });
+});
+
+test('what the form has said follows the language; the service’s own words stay', async () => {
+  const { form, state, spoken, world } = openForm();
+  await form.submit();
+  form.change('displayName', 'Siv');
+  spoken.language = 'sv';
+  form.retell();
+  expect(state()).toMatchObject({ error: 'Kontrollera de markerade fälten.' });
+  expect(state().errors).toEqual({
+    agencyName: 'Ange byråns namn',
+    email: 'Ange en giltig e-postadress',
+    password: 'Använd 12–128 tecken',
+    termsAccepted: 'Godkänn villkoren och integritetspolicyn',
+  });
+  form.switchMode('login');
+  form.retell();
+  expect(state()).toMatchObject({ error: '', errors: {} });
+
+  const body = { error: 'Too many attempts.', retryAfter: 60 };
+  world.routes['POST /api/auth/login'] = { status: 429, body };
+  await form.submit();
+  spoken.language = 'en';
+  form.retell();
+  expect(state().error).toBe('Too many attempts. The next attempt is possible in a minute.');
 });
 
 test('a reset reports only the mismatch while both are wrong', async () => {

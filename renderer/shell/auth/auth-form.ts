@@ -40,7 +40,11 @@ export interface AuthForm {
   togglePassword(): void;
   switchMode(mode: AuthMode): void;
   submit(): Promise<void>;
+  /** Says again what still stands there, in the language of now. */
+  retell(): void;
 }
+
+type Words = Partial<Pick<AuthFormState, 'errors' | 'error' | 'notice'>>;
 
 interface Dependencies {
   service: Service;
@@ -84,6 +88,11 @@ export function createAuthForm({
     codeNeeded: false,
   }));
   const { getState, setState } = state;
+  let lastWords: (texts: Texts) => Words = () => ({});
+  const tell = (words: (texts: Texts) => Words) => {
+    lastWords = words;
+    setState(words(texts()));
+  };
   /** Somebody who has an account was told to sign in to it first. */
   let postponed: AuthValues | undefined;
 
@@ -116,29 +125,30 @@ export function createAuthForm({
   }
 
   function showSuccess(mode: AuthMode, answer: AuthAnswer) {
-    const { t } = texts();
     if (mode === 'forgot') {
       if (answer.devResetToken) {
         switchMode('reset', { resetToken: answer.devResetToken });
-        return setState({ notice: t('resetTokenCreatedDev') });
+        return tell(({ t }) => ({ notice: t('resetTokenCreatedDev') }));
       }
-      return setState({ notice: textOr(answer.message, t('resetInstructionsReady')) });
+      return tell(({ t }) => ({ notice: textOr(answer.message, t('resetInstructionsReady')) }));
     }
     switchMode('login');
-    setState({ notice: textOr(answer.message, t('passwordUpdatedLogin')) });
+    tell(({ t }) => ({ notice: textOr(answer.message, t('passwordUpdatedLogin')) }));
   }
 
   function showFailure(mode: AuthMode, answer: AuthAnswer) {
-    const error = textOr(answer.error, texts().t('couldNotAuthenticate'));
-    if (mode === 'login' && answer.code === 'mfa_required') return setState({ codeNeeded: true });
-    if (mode === 'login' && answer.code === 'mfa_invalid') {
-      return setState({ codeNeeded: true, error, errors: { mfaCode: error } });
-    }
+    const isCodeWrong = mode === 'login' && answer.code === 'mfa_invalid';
+    if (isCodeWrong || (mode === 'login' && answer.code === 'mfa_required')) setState({ codeNeeded: true });
+    if (mode === 'login' && answer.code === 'mfa_required') return;
     // A reset names its field "password", as the service knows it.
-    const field = mode === 'reset' && answer.field === 'password' ? 'resetPassword' : answer.field;
-    setState({
-      error: error + waitingTime(answer, texts()),
-      errors: answer.fields ?? (field ? { [field]: error } : {}),
+    const named = mode === 'reset' && answer.field === 'password' ? 'resetPassword' : answer.field;
+    const field = isCodeWrong ? 'mfaCode' : named;
+    tell((now) => {
+      const error = textOr(answer.error, now.t('couldNotAuthenticate'));
+      return {
+        error: error + waitingTime(answer, now),
+        errors: answer.fields ?? (field ? { [field]: error } : {}),
+      };
     });
   }
 
@@ -155,8 +165,9 @@ export function createAuthForm({
     async submit() {
       const { mode, values, busy } = getState();
       if (busy) return;
-      const fault = validate(mode, values, texts());
-      if (fault) return setState({ ...clean, ...fault });
+      if (validate(mode, values, texts())) {
+        return tell((now) => ({ ...clean, ...validate(mode, getState().values, now) }));
+      }
       setState({ ...clean, busy: true });
       // Whoever has gone on to another form meanwhile isn't called back.
       const isStillHere = () => getState().mode === mode;
@@ -170,10 +181,20 @@ export function createAuthForm({
           onAuthenticated(payload as unknown as AuthPayload);
         } else if (isStillHere()) (response.ok ? showSuccess : showFailure)(mode, answer);
       } catch (error) {
-        if (isStillHere()) setState({ error: messageOf(error, texts().t('couldNotAuthenticate')) });
+        if (isStillHere()) tell(({ t }) => ({ error: messageOf(error, t('couldNotAuthenticate')) }));
       } finally {
         setState({ busy: false });
       }
+    },
+    retell() {
+      const { errors, error, notice } = getState();
+      const again = lastWords(texts());
+      const names = Object.keys(errors) as (keyof AuthValues)[];
+      setState({
+        errors: Object.fromEntries(names.map((name) => [name, again.errors?.[name] ?? errors[name]])),
+        error: error && (again.error ?? error),
+        notice: notice && (again.notice ?? notice),
+      });
     },
   };
 }

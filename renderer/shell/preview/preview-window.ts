@@ -90,7 +90,7 @@ function once<Value>(make: () => Promise<Value>): () => Promise<Value> {
 
 const inert = (app: AppWindow): AppWindow => ({
   ...app,
-  navigation: { ...app.navigation, show() {}, openFansly() {}, openAnalysis() {} },
+  navigation: { ...app.navigation, show() {}, openFansly() {}, openChat() {}, openAnalysis() {} },
   preferences: { ...app.preferences, setLanguage() {}, setTheme() {} },
   session: { ...app.session, merge() {}, logout: async () => {} },
   workspace: { ...app.workspace, updateCreator: async () => ({}) },

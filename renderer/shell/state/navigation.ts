@@ -1,5 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { ChatPartner } from '../../../shared/dashboard.ts';
 import type { CreatorChoice } from '../../../shared/desktop-bridge.ts';
+import type { WantedChat } from '../../../shared/fansly/host-messages.ts';
 import type { MemoryStorage } from '../memory-storage.ts';
 
 /** In the order of the rail. */
@@ -23,6 +25,8 @@ export interface NavigationState extends CreatorChoice {
   view: ViewId;
   /** Somebody asked for this creator's Fansly page and no other. */
   asksForPage: boolean;
+  /** The chat that her page is still to show. */
+  wantedChat: WantedChat | null;
   welcomePending: boolean;
   /** What the analytics screens show when they open. */
   analysis: AnalysisContext;
@@ -42,6 +46,10 @@ export interface Navigation {
   selectCreator(id: number | string): void;
   /** Shows a creator's Fansly page, or the one that was in front. */
   openFansly(creatorId?: number | string | null): void;
+  /** Shows the chat with a fan, in the creator's page. */
+  openChat(fan: ChatPartner): void;
+  /** Her page has heard of the chat that was asked for. */
+  takeWantedChat(): WantedChat | null;
   /** Marks the welcome dialog for the page that follows the registration. */
   expectWelcome(): void;
   closeWelcome(view?: ViewId): void;
@@ -57,6 +65,7 @@ export function createNavigation(memory: MemoryStorage): Navigation {
     activeCreatorId,
     lastCreatorId: activeCreatorId === 'all' ? '' : activeCreatorId,
     asksForPage: false,
+    wantedChat: null,
     welcomePending: memory.getItem('crmWelcomePending') === '1',
     analysis: { range: '7d', compare: false, date: '', focus: 'overview' },
   }));
@@ -65,20 +74,28 @@ export function createNavigation(memory: MemoryStorage): Navigation {
   state.subscribe(remember);
   const forgetWelcome = () => memory.removeItem('crmWelcomePending');
 
-  const show = (view: ViewId) => state.setState({ view, asksForPage: false });
+  const asksForNothing = { asksForPage: false, wantedChat: null };
+  const show = (view: ViewId) => state.setState({ view, ...asksForNothing });
   const chosen = (id: number | string) => ({
     activeCreatorId: String(id),
     ...(id !== 'all' && { lastCreatorId: String(id) }),
   });
-  const selectCreator = (id: number | string) => state.setState({ ...chosen(id), asksForPage: false });
+  const selectCreator = (id: number | string) => state.setState({ ...chosen(id), ...asksForNothing });
+
+  const openPage = (creatorId: number | string, wantedChat: WantedChat | null = null) =>
+    state.setState({ view: 'fansly', ...chosen(creatorId), asksForPage: true, wantedChat });
 
   return {
     state,
     show,
     selectCreator,
-    openFansly(creatorId) {
-      if (!creatorId) return show('fansly');
-      state.setState({ view: 'fansly', ...chosen(creatorId), asksForPage: true });
+    openFansly: (creatorId) => (creatorId ? openPage(creatorId) : show('fansly')),
+    openChat: ({ creator_id, platform_fan_id, platform_group_id }) =>
+      openPage(creator_id, { accountId: platform_fan_id, groupId: platform_group_id ?? '' }),
+    takeWantedChat() {
+      const { wantedChat } = state.getState();
+      if (wantedChat) state.setState({ wantedChat: null });
+      return wantedChat;
     },
     expectWelcome: () => memory.setItem('crmWelcomePending', '1'),
     closeWelcome(view) {

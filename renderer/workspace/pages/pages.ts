@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { EmbeddedPageElement } from '../../../shared/embedded-page.ts';
-import { SNAPSHOT_REQUEST, type HostMessage } from '../../../shared/fansly/host-messages.ts';
+import { CHAT_REQUEST, SNAPSHOT_REQUEST, type HostMessage } from '../../../shared/fansly/host-messages.ts';
 import type { AppWindow } from '../../shell/app-window.ts';
 import { createForwarding } from './forwarding.ts';
 import { partitionOf } from './partition.ts';
@@ -47,6 +47,17 @@ export function createFanslyPages(app: AppWindow): FanslyPages {
     }
   });
 
+  /** Once the page is there and signed in it can show a chat. */
+  function leadToWantedChat(creatorId: number) {
+    const { activeCreatorId, wantedChat } = app.navigation.state.getState();
+    const element = elements.get(creatorId);
+    if (!wantedChat || !element || activeCreatorId !== String(creatorId)) return;
+    element.send(CHAT_REQUEST, app.navigation.takeWantedChat());
+  }
+  app.navigation.state.subscribe(({ wantedChat, activeCreatorId }, before) => {
+    if (wantedChat && wantedChat !== before.wantedChat) requestSnapshot(Number(activeCreatorId));
+  });
+
   return {
     states,
     update,
@@ -74,6 +85,7 @@ export function createFanslyPages(app: AppWindow): FanslyPages {
       if (message.type !== 'snapshot') return;
       const snapshot = (message as HostMessage<'snapshot'>).payload ?? {};
       forward.snapshot(creatorId, snapshot);
+      if (snapshot.loggedInHint) leadToWantedChat(creatorId);
       update(creatorId, (state) => mergeFanslySnapshot(state, snapshot, message.sentAt ?? clock.now()));
     },
   };

@@ -34,7 +34,6 @@ declare global {
 const frames = new Map<string, ControlledFrame>();
 const popups = new Map<string, { window: Window; frame: ControlledFrame }>();
 const newWindows = new Map<string, { event: NewWindowEvent; opener: ControlledFrame }>();
-const notices = new Map<string, Notification>();
 /** Where the app page wants its pages. It may name one that is only about to be created. */
 let layout: Layout = { pages: [], holes: [] };
 const tell = (event: HostEvent) => dovraHostEvent(JSON.stringify(event));
@@ -150,24 +149,6 @@ globalThis.dovraHost = {
   async showMessageBox(box) {
     return (await ask(document, box)).button;
   },
-
-  showNotice({ id, title, body, silent }) {
-    const notice = new Notification(title, {
-      body,
-      silent,
-      tag: id,
-      icon: '/icon.png',
-    });
-    notices.set(id, notice);
-    for (const what of ['show', 'click', 'close', 'error'] as const) {
-      notice.addEventListener(what, () => {
-        if (what === 'close' || what === 'error') notices.delete(id);
-        tell({ type: 'notice', id, what });
-      });
-    }
-  },
-
-  closeNotice: (id) => notices.get(id)?.close(),
 
   workArea() {
     const { availLeft, availTop, availWidth, availHeight } = screen as Screen &

@@ -12,13 +12,6 @@ export interface FrameOptions {
   height: number;
 }
 
-export interface HostNotice {
-  id: string;
-  title: string;
-  body: string;
-  silent: boolean;
-}
-
 export type EditCommand = 'cut' | 'copy' | 'paste';
 
 /** Where in a page, as shares of its width and height, a menu with these commands is wanted. */
@@ -49,8 +42,6 @@ export interface HostDocument {
   showMessageBox(box: MessageBox): Promise<number>;
   /** Null when the user chose nothing. */
   showEditMenu(id: string, request: EditRequest): Promise<EditCommand | null>;
-  showNotice(notice: HostNotice): void;
-  closeNotice(id: string): void;
   workArea(): { left: number; top: number; width: number; height: number };
 }
 
@@ -58,7 +49,6 @@ export type HostEvent =
   | { type: 'load-failed'; frame: string; url: string; code: number; description: string }
   | { type: 'new-window'; frame: string; request: string; url: string }
   | { type: 'popup-closed'; popup: string }
-  | { type: 'notice'; id: string; what: 'show' | 'click' | 'close' | 'error' }
   | { type: 'resized' }
   | { type: 'toggle-maximized' }
   | { type: 'screen-lock' };
