@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { cloudOnly, sessionCookie } from '../../server/testing/cloud-service.ts';
-import { type FakeClock, fakeClock } from '../../server/testing/fake-clock.ts';
+import { type FakeClock, fakeClock, settled } from '../../server/testing/fake-clock.ts';
 import {
   type Caller,
   type TestService,
@@ -36,6 +36,21 @@ let machines: Machine[];
 /** Fansly's own list of one creator's income, and the time there. */
 let list: Earning[];
 let now: number;
+
+/** What is on its way arrives before the time goes on, however slow this computer is. */
+let onTheirWay = 0;
+async function send<Answer>(request: Promise<Answer>): Promise<Answer> {
+  onTheirWay += 1;
+  try {
+    return await request;
+  } finally {
+    onTheirWay -= 1;
+  }
+}
+async function arrived() {
+  do await settled();
+  while (onTheirWay);
+}
 
 beforeEach(async () => {
   cloud = await startCloudStandIn();
@@ -73,10 +88,10 @@ function months() {
 }
 
 async function sitDown(email: string, zone: string, offBy: number): Promise<Machine> {
-  const clock = fakeClock(new Date(now).toISOString());
+  const clock = fakeClock(new Date(now).toISOString(), arrived);
   clock.turn(offBy);
   const env = { ...cloud.env, ...cloudOnly, TZ: zone };
-  const service = await startTestService({ clock, env, http: fetch });
+  const service = await startTestService({ clock, env, http: (...request) => send(fetch(...request)) });
   const { headers, body } = await service.stranger.post('/api/auth/login', {
     email,
     password: 'correct horse battery',
@@ -84,7 +99,7 @@ async function sitDown(email: string, zone: string, offBy: number): Promise<Mach
   const window = caller(service.baseUrl, { cookie: `crm_session=${sessionCookie(headers)}` });
   await window.get('/api/auth/me');
   const agencyId = body.agency.id as number;
-  const creators = async () => (await service.shell.get('/api/internal/creators')).body.creators;
+  const creators = async () => (await send(service.shell.get('/api/internal/creators'))).body.creators;
   const { engine } = await setUp({
     clock,
     now: () => clock.millis() - offBy,
@@ -92,7 +107,7 @@ async function sitDown(email: string, zone: string, offBy: number): Promise<Mach
     async answer(path, sent) {
       const [{ id }] = await creators();
       const report = { ...sent, agencyId, creatorReference: { id } };
-      const { status, body } = await service.shell.post(path, report);
+      const { status, body } = await send(service.shell.post(path, report));
       return { status, body, ok: status === 200 };
     },
     visit(page, url) {
@@ -145,15 +160,15 @@ test('a month on four machines agrees with Fansly’s own list, day by day', asy
   await sitDown('bo@example.com', 'America/New_York', -60_000);
 
   const end = Date.parse('2026-04-02T12:00:00Z');
-  while (now < end) {
+  for (let shift = 0; now < end; shift++) {
     const before = now;
-    await pass((6 + random() * 20) * hour);
-    for (let sale = random() * 28; sale > 0; sale--) {
+    await pass((10 + random() * 34) * hour);
+    for (let sale = random() * 45; sale > 0; sale--) {
       const type = [15001, 2110, 2116, 7101, 7001][Math.floor(random() * 5)]!;
       earn(before + random() * (now - before), type, 1_001 + Math.floor(random() * 30_000));
     }
-    if (random() < 0.1) earn(now - minute, 2999, -5_005);
-    if (random() < 0.03) earn(now - minute, 2999, -250_000);
+    if (shift % 6 === 2) earn(now - minute, 2999, -5_005);
+    if (shift % 12 === 7) earn(now - minute, 2999, -250_000);
     await work(machines[Math.floor(random() * machines.length)]!);
   }
   // Whoever was away reads what is there.

@@ -14,7 +14,7 @@ export interface FakeClock extends Clock {
 /** Long enough for a chain of promises without timers. */
 export const settled = () => new Promise<void>((resolve) => setTimeout(resolve));
 
-export function fakeClock(start = '2026-03-10T12:00:00.000Z'): FakeClock {
+export function fakeClock(start = '2026-03-10T12:00:00.000Z', settle = settled): FakeClock {
   let time = Date.parse(start);
   let offBy = 0;
   const timers = new Set<{ at: number; work: () => void }>();
@@ -45,7 +45,7 @@ export function fakeClock(start = '2026-03-10T12:00:00.000Z'): FakeClock {
     advance: (ms) => moveTo(time + ms),
     async pass(ms) {
       const target = time + ms;
-      do await settled();
+      do await settle();
       while (runNext(target));
       time = target;
     },
