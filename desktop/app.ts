@@ -188,6 +188,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     creators: directory,
     lookUpAccount,
     service: client,
+    apiHeaders: (session) => sessions.apiHeadersOf(session),
     onJudged: (creator, account) => operations.sessionHealth.noteAccount(creator, account),
     clock,
     log: (message) => log('fansly-session', message),

@@ -86,9 +86,11 @@ export function answerPageOperations(options: OperationOptions): PageOperations 
     log,
   });
 
-  pageChannels.answer('fansly:account', z.object({ accountId: text }), async ({ accountId }, page) => ({
-    isOthers: await options.accounts.heard(page.partition?.name ?? '', accountId),
-  }));
+  pageChannels.answer('fansly:account', z.object({ token: text }), async ({ token }, page) => {
+    const session = page.partition?.name ?? '';
+    options.accounts.heardToken(session, token);
+    return { isOthers: await options.accounts.isOthers(session) };
+  });
   answerNativeClicks(pageChannels);
   const importFanBooks = createImportFanBooks(persistPurchase, createLedgerTipsReport(service));
   answerFanEarnings(channels, { findFanslyPage, doPageWork, importFanBooks, clock });

@@ -3,14 +3,12 @@
  * has, and for as long as the account is another's, no message and no request leaves the script: all of it has the
  * world around the page through here, so no part can forget to ask.
  */
-import { accountIdInToken } from '../shared/fansly/account.ts';
 import { recordOf } from '../shared/fansly/records.ts';
 import type { PageContext } from './context.ts';
 import { storedToken } from './gateway/api-headers.ts';
 
 export function behindAccountGate(context: PageContext): PageContext {
   const { shell, storage, fetch } = context;
-  const accountId = accountIdInToken(storedToken(storage.local));
   /** Null until the shell has judged. */
   let isOthers: boolean | null = null;
   const waiting: (() => void)[] = [];
@@ -34,7 +32,7 @@ export function behindAccountGate(context: PageContext): PageContext {
     );
 
   shell.on('dovra-fansly-account', judge);
-  shell.request('fansly:account', { accountId }).then(
+  shell.request('fansly:account', { token: storedToken(storage.local) }).then(
     (answer) => isOthers ?? judge(answer),
     () => isOthers ?? judge(null),
   );

@@ -64,13 +64,21 @@ test('in another creator’s account nothing is read and nothing is sent, until 
   expect(service.db.value('SELECT account_id FROM creators WHERE id = ?', [bea.id])).toBe(bea.fansly.id);
 }, 240_000);
 
-test('a token that tells nothing, and a page that names everybody, hide no account and rename nobody', async () => {
+test('where the token tells nothing, her chats tell whose account it is; a fan’s name that an earlier build gave her goes', async () => {
   const earningsNews = ['New subscriber @creator2', 'Write to support@fansly.com'];
   const { site, service, creators, window, platform } = await startAppOnFansly({
     creators: [{ tokenTells: false, earningsNews }, { tokenTells: false }],
   });
   const [ada, bea] = creators as [AppCreator, AppCreator];
-  ada.fansly.earn('tip', site.world.addFan({ username: 'sam' }), 50_000);
+  const sam = site.world.addFan({ username: 'sam' });
+  ada.fansly.earn('tip', sam, 50_000);
+  bea.fansly.earn('tip', sam, 700);
+  for (const { fansly } of [ada, bea]) {
+    const chat = site.world.openChat(fansly, sam);
+    site.world.write(chat, fansly, 'hey');
+    // In the list of chats only the last message shows.
+    site.world.write(chat, sam, 'hi');
+  }
   await signIn(platform.partition(bea.partition), ada.fansly);
   await window.run('crmDesktop.notifyAuthenticated()');
   const sync = ({ id }: AppCreator) =>
@@ -80,11 +88,23 @@ test('a token that tells nothing, and a page that names everybody, hide no accou
     }, patient);
   expect(await sync(bea)).toMatchObject({ ok: false, reason: 'fansly_wrong_account' });
   expect(await sync(ada)).toMatchObject({ ok: true });
-  expect(service.db.all('SELECT creator_id, total_cents FROM daily_stats')).toEqual([
-    { creator_id: ada.id, total_cents: ada.fansly.earnings[0]!.totalNet / 10 },
+  const income = () =>
+    service.db.all('SELECT creator_id, total_cents FROM daily_stats WHERE total_cents <> 0 ORDER BY 1');
+  const incomeOf = ({ id, fansly }: AppCreator) => ({
+    creator_id: id,
+    total_cents: fansly.earnings[0]!.totalNet / 10,
+  });
+  expect(income()).toEqual([incomeOf(ada)]);
+
+  service.db.run("UPDATE creators SET handle = '@sam' WHERE id = ?", [bea.id]);
+  service.db.run("INSERT INTO fans (creator_id, platform_fan_id, handle) VALUES (?, ?, '@sam')", [
+    bea.id,
+    sam.id,
   ]);
-  expect(service.db.all('SELECT handle, account_id FROM creators ORDER BY id')).toEqual([
-    { handle: '@creator1', account_id: ada.fansly.id },
-    { handle: '@creator2', account_id: null },
-  ]);
+  await signIn(platform.partition(bea.partition), bea.fansly);
+  expect(await sync(bea)).toMatchObject({ ok: true });
+  expect(income()).toEqual([ada, bea].map(incomeOf));
+  expect(service.db.all('SELECT handle, account_id FROM creators ORDER BY id')).toEqual(
+    [ada, bea].map(({ fansly }) => ({ handle: `@${fansly.username}`, account_id: fansly.id })),
+  );
 }, 240_000);

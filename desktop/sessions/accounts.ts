@@ -9,20 +9,22 @@
  *   sync-engine/creator-sync.ts   reads nothing
  */
 import type { Clock } from '../../shared/clock.ts';
-import { accountIdInToken, findFanslyAuthToken, isAccountId } from '../../shared/fansly/account.ts';
+import { type FanslyAccount, findFanslyAuthToken } from '../../shared/fansly/account.ts';
 import { fanslyHandleIn, isSameHandle } from '../../shared/fansly/handles.ts';
 import { creatorIdFromPartition, interactivePartitionForCreator } from '../../shared/fansly/partitions.ts';
-import { recordOf } from '../../shared/fansly/records.ts';
 import type { FanslySite } from '../../shared/fansly/site.ts';
 import type { LookUpAccount } from '../fansly/account-lookup.ts';
 import { tellPage } from '../fansly/page-channels.ts';
-import type { Page, Platform } from '../platform/platform.ts';
+import type { Platform } from '../platform/platform.ts';
 import type { ServiceClient } from '../service/client.ts';
 import type { CreatorDirectory, SyncCreatorEntry } from '../service/creators.ts';
+import type { ApiHeaders } from './keeper.ts';
+import { createSignIns } from './sign-ins.ts';
 
 export const WRONG_ACCOUNT = 'fansly_wrong_account';
 /** Fansly may be out of reach, or tell nothing for a while. */
 const RETRY_MS = 60_000;
+const MOST_LOOKUPS = 20;
 
 /** The account that a creator's session is signed in to, and isn't hers. */
 export interface OthersAccount {
@@ -37,9 +39,7 @@ export interface SessionAccounts {
   isOthers(session: string): boolean | Promise<boolean>;
   /** Does the work unless it is: at once, or when Fansly has told. */
   whenOwn(session: string, work: () => void): void;
-  /** A page of the session tells who is signed in, as its token says; empty when nobody is. */
-  heard(session: string, accountId: string): boolean | Promise<boolean>;
-  /** A request of the session's was signed with that. */
+  /** The session is signed in with that token; empty when nobody is. */
   heardToken(session: string, token: string): void;
   /** The id of the account that the session is signed in to, as far as anybody has told; else empty. */
   accountIn(session: string): Promise<string>;
@@ -59,7 +59,9 @@ interface AccountOptions {
   service: Pick<ServiceClient, 'post'>;
   /** Hears of each change; null when the creator's session is her own again. */
   onJudged: (creator: SyncCreatorEntry, account: OthersAccount | null) => void;
-  clock: Pick<Clock, 'millis'>;
+  /** The headers with which the session's own pages sign their requests. */
+  apiHeaders: (session: string) => ApiHeaders | undefined;
+  clock: Pick<Clock, 'millis' | 'after'>;
   log: (message: string) => void;
 }
 
@@ -72,7 +74,7 @@ interface Judgement {
 
 export function createSessionAccounts(options: AccountOptions): SessionAccounts {
   const { platform, site, creators, lookUpAccount, service, onJudged, clock, log } = options;
-  const signedIn = new Map<string, string>();
+  const signIns = createSignIns({ ...options, onLearned: (session) => void isOthers(session) });
   const judgements = new Map<string, Judgement>();
   /** What was told last. */
   const told = new Map<string, boolean>();
@@ -81,9 +83,16 @@ export function createSessionAccounts(options: AccountOptions): SessionAccounts 
     creators.getCreators().find((creator) => interactivePartitionForCreator(creator) === session);
 
   function isOthers(session: string): boolean | Promise<boolean> {
-    const accountId = signedIn.get(session);
     // Who is only now being linked has no account yet.
-    if (!accountId || !creatorIdFromPartition(session)) return false;
+    if (!creatorIdFromPartition(session)) return false;
+    const accountId = signIns.accountIn(session);
+    return typeof accountId === 'string'
+      ? isNotHers(session, accountId)
+      : accountId.then((told) => isNotHers(session, told));
+  }
+
+  function isNotHers(session: string, accountId: string): boolean | Promise<boolean> {
+    if (!accountId) return false;
     const creator = creatorOf(session);
     if (creator) return judge(session, creator, accountId);
     return creators.refreshCreators().then(
@@ -98,7 +107,8 @@ export function createSessionAccounts(options: AccountOptions): SessionAccounts 
   function judge(session: string, creator: SyncCreatorEntry, accountId: string) {
     const facts = [accountId, creator.account_id, creator.handle].join();
     const known = judgements.get(session);
-    if (known?.facts === facts && clock.millis() < known.until) return known.isOthers;
+    const isSame = known?.facts === facts;
+    if (isSame && clock.millis() < known.until) return known.isOthers;
     const judgement: Judgement = { facts, isOthers: false, until: Infinity };
     judgements.set(session, judgement);
     const settle = (isOthers: boolean) => {
@@ -107,11 +117,13 @@ export function createSessionAccounts(options: AccountOptions): SessionAccounts 
       return isOthers;
     };
     if (creator.account_id) return settle(creator.account_id !== accountId);
-    judgement.isOthers = judgeByName(creator, accountId).then(settle, (error: Error) => {
+    const judging = judgeByName(creator, accountId).then(settle, (error: Error) => {
       log(`Could not learn whose account creator ${creator.id} is signed in to: ${error.message}`);
       judgement.until = clock.millis() + RETRY_MS;
       return settle(isKnownOwner(creator, accountId));
     });
+    // Nobody waits for another try.
+    judgement.isOthers = isSame ? known.isOthers : judging;
     return judgement.isOthers;
   }
 
@@ -120,12 +132,28 @@ export function createSessionAccounts(options: AccountOptions): SessionAccounts 
     const username = fanslyHandleIn(creator.handle ?? '');
     const named = username ? await lookUpAccount({ username }) : null;
     if (named?.id === accountId) {
-      const body = { accountId, handle: named.username };
-      await service.post(`/api/internal/creators/${creator.id}/account`, body).catch(() => undefined);
+      await keepAccount(creator, named);
       return false;
     }
-    // Without one she may have another name by now.
-    return named !== null || (await describe(creator, accountId)).owner !== null;
+    const account = await describe(creator, accountId);
+    if (account.owner) return true;
+    // She may have another name by now, or one that an earlier build took from her page's text: that of a fan, say.
+    if (!named && !account.username) return false;
+    const isKept = await keepAccount(creator, { id: accountId, username: account.username }, named);
+    return named !== null && !isKept;
+  }
+
+  /** Where another account bears her name, the service only agrees if that is a fan's. */
+  async function keepAccount(
+    creator: SyncCreatorEntry,
+    { id, username }: FanslyAccount,
+    namesake: FanslyAccount | null = null,
+  ): Promise<boolean> {
+    const body = { accountId: id, handle: username, ...(namesake && { namesake }) };
+    const answer = await service
+      .post(`/api/internal/creators/${creator.id}/account`, body)
+      .catch(() => ({ ok: false }));
+    return answer.ok;
   }
 
   const isKnownOwner = (creator: SyncCreatorEntry, accountId: string) =>
@@ -136,10 +164,19 @@ export function createSessionAccounts(options: AccountOptions): SessionAccounts 
 
   async function describe(creator: SyncCreatorEntry, accountId: string): Promise<OthersAccount> {
     const username = (await lookUpAccount({ id: accountId }).catch(() => null))?.username ?? '';
-    const owner = colleagues(creator).find(({ account_id, handle }) =>
+    const others = colleagues(creator);
+    const owner = others.find(({ account_id, handle }) =>
       account_id ? account_id === accountId : isSameHandle(handle, username),
     );
-    return { username, owner: owner ?? null };
+    if (owner || username)
+      return { username: username || fanslyHandleIn(owner?.handle ?? ''), owner: owner ?? null };
+    // Fansly may tell of accounts by their names alone.
+    for (const other of others.filter(({ account_id }) => !account_id).slice(0, MOST_LOOKUPS)) {
+      const named = fanslyHandleIn(other.handle ?? '');
+      const account = named ? await lookUpAccount({ username: named }).catch(() => null) : null;
+      if (account?.id === accountId) return { username: account.username, owner: other };
+    }
+    return { username: '', owner: null };
   }
 
   function tell(session: string, creator: SyncCreatorEntry, accountId: string, isOthers: boolean) {
@@ -157,32 +194,13 @@ export function createSessionAccounts(options: AccountOptions): SessionAccounts 
     }
   }
 
-  function heard(session: string, accountId: string) {
-    if (isAccountId(accountId)) {
-      signedIn.set(session, accountId);
-      return isOthers(session);
-    }
-    signedIn.delete(session);
+  function heardToken(session: string, token: string) {
+    if (!signIns.heardToken(session, token)) return;
+    if (token) return void isOthers(session);
     judgements.delete(session);
     const creator = creatorOf(session);
     if (creator) tell(session, creator, '', false);
-    return false;
   }
-
-  /** Where the token doesn't say whose it is, Fansly's answer to the page does. */
-  function followOwnAccount(page: Page) {
-    const session = page.partition?.name;
-    if (!session) return;
-    page.observeNetwork({
-      maxBytes: 1_000_000,
-      wants: ({ url, status }) => status === 200 && url.startsWith(`${site.apiOrigin}/api/v1/account/me`),
-      response(_response, body) {
-        const { id } = recordOf(recordOf(recordOf(JSON.parse(body)).response).account);
-        if (isAccountId(id)) void heard(session, id);
-      },
-    });
-  }
-  platform.on('page-created', ({ page }) => followOwnAccount(page));
 
   function whenOwn(session: string, work: () => void) {
     const others = isOthers(session);
@@ -193,18 +211,16 @@ export function createSessionAccounts(options: AccountOptions): SessionAccounts 
   return {
     isOthers,
     whenOwn,
-    heard,
+    heardToken,
     async accountIn(session) {
       const stored = await platform.partition(session).readLocalStorage(site.webOrigin);
-      return accountIdInToken(findFanslyAuthToken(Object.values(stored))) || (signedIn.get(session) ?? '');
-    },
-    heardToken(session, token) {
-      const accountId = accountIdInToken(token);
-      if (accountId) void heard(session, accountId);
+      const token = findFanslyAuthToken(Object.values(stored));
+      if (token) heardToken(session, token);
+      return signIns.accountIn(session);
     },
     judgeAgain() {
       judgements.clear();
-      for (const session of signedIn.keys()) void isOthers(session);
+      for (const session of signIns.sessions()) void isOthers(session);
     },
     leaveWorkspace() {
       judgements.clear();

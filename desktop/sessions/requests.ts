@@ -24,7 +24,7 @@ interface RequestOptions {
   site: FanslySite;
   service: ServiceClient;
   creators: Pick<CreatorDirectory, 'refreshCreators'>;
-  accounts: Pick<SessionAccounts, 'accountIn' | 'heard' | 'judgeAgain'>;
+  accounts: Pick<SessionAccounts, 'accountIn' | 'heardToken' | 'isOthers' | 'judgeAgain'>;
   lookUpAccount: LookUpAccount;
   copyFanslySession: CopyFanslySession;
   log: WriteRuntimeLog;
@@ -40,7 +40,7 @@ export function answerPartitionRequests(channels: WindowChannels, options: Reque
 
   channels.answer('fansly:clear-partition', name, async (partition) => {
     await clearFanslyPartitionStorage(openFansly(partition), { preserveSignIn: false });
-    void accounts.heard(partition, '');
+    accounts.heardToken(partition, '');
     return { ok: true };
   });
   channels.answer('fansly:partition-session', name, inspect);
@@ -89,7 +89,9 @@ export function answerPartitionRequests(channels: WindowChannels, options: Reque
     if (account) {
       await creators.refreshCreators().catch(() => undefined);
       accounts.judgeAgain();
-      await accounts.heard(to, account.id);
+      // From now on the new sign-in counts there.
+      await accounts.accountIn(to);
+      await accounts.isOthers(to);
     }
     if (from !== to && isLinkPartition(from)) await clearLinkSession(from);
     return { ...copy, connection };

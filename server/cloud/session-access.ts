@@ -24,7 +24,7 @@ export function createSessionAccess(deps: {
 
   function isConfirmed(agencyId: number): boolean {
     const tie = ties.get(agencyId);
-    if (tie) return clock.millis() - tie.verifiedAt < settings.stateVerifiedGraceMs;
+    if (tie) return clock.steady() - tie.verifiedAt < settings.stateVerifiedGraceMs;
     const isInCloud = db.get('SELECT 1 FROM cloud_revisions WHERE agency_id = ?', [agencyId]) !== undefined;
     return !settings.cloudOnlyDesktop && !isInCloud;
   }

@@ -96,8 +96,8 @@ export type PageRefusal = { ok: false; reason: string };
 
 /** A page asks, the shell answers. A request that is not allowed is answered too, with a `PageRefusal`. */
 export interface PageRequests {
-  /** Whose account the page is signed in to, by its token; empty when that doesn't tell. */
-  'fansly:account': { payload: { accountId: string }; answer: { isOthers: boolean } | PageRefusal };
+  /** Whether the page's session is another's account. The token is the one in its storage; empty when nobody is signed in. */
+  'fansly:account': { payload: { token: string }; answer: { isOthers: boolean } | PageRefusal };
   /** A real click at a point of the page's viewport. */
   'fansly:inject-click': {
     payload: { x: number; y: number };

@@ -50,7 +50,7 @@ export interface Look {
   removable: boolean;
   /** Who asks the API: the page, with a service worker in between or not, or that worker alone. */
   asks: 'page' | 'page through worker' | 'worker';
-  /** Whether the token says whose it is. Where it doesn't, the pages ask the API. */
+  /** Whether the token says whose it is. */
   tokenTells: boolean;
   /** Lines that stand above the creator's own figures on the earnings page, such as news of other people. */
   earningsNews: string[];

@@ -4,14 +4,15 @@ import { fanslyHandleIn, isSameHandle } from '../../../shared/fansly/handles.ts'
 import type { Clock } from '../../base/clock.ts';
 import { refuse } from '../../base/errors.ts';
 import type { FreshState } from '../../base/ports.ts';
-import { recordOf, toNullableInt, toText } from '../../base/values.ts';
+import { type JsonObject, recordOf, toNullableInt, toText } from '../../base/values.ts';
 import type { Writer } from '../../store/database.ts';
 import { PLACEHOLDER_CREATOR_ID } from '../../store/defaults.ts';
 import type { CreatorRow } from '../../store/rows.ts';
+import { handleKey, hasHandle } from '../fans/fan-identity.ts';
 
 /**
  * The shell tells which account at Fansly is the creator's, and what that is called there. An account belongs to one
- * active creator of the agency.
+ * active creator of the agency. Where her name is another account's at Fansly, that is told as the `namesake`.
  */
 export const createCreatorAccountRoute =
   ({ db, clock, freshState }: { db: Writer; clock: Clock; freshState: FreshState }) =>
@@ -33,6 +34,8 @@ export const createCreatorAccountRoute =
         code: 'fansly_account_taken',
       });
     }
+    const namesake = recordOf(body.namesake);
+    if (body.namesake && !isFan(db, creator, namesake)) refuse(409, 'Another account has the creator’s name');
     db.transaction(() => keepAccount(db, creator, { accountId, handle, now: clock.now() }));
     freshState.emitState({ agencyId: creator.agency_id, creatorId: creator.id });
     response.json({ ok: true, creatorId: creator.id });
@@ -49,6 +52,18 @@ function ownerOf(db: Writer, { id, agency_id }: CreatorRow, accountId: string, h
       other.account_id ? other.account_id === accountId : isSameHandle(other.handle, handle || null),
     );
 }
+
+/** Earlier builds named creators after whoever stood on their earnings page. */
+const isFan = (db: Writer, { id }: CreatorRow, { id: accountId, username }: JsonObject): boolean => {
+  const name = handleKey(username);
+  return (
+    db.value<number>(
+      `SELECT EXISTS (SELECT 1 FROM fans WHERE creator_id = @id AND platform_fan_id IN (@accountId, 'handle:' || @name))
+       OR EXISTS (SELECT 1 FROM fans WHERE creator_id = @id AND ${hasHandle(name)})`,
+      { id, accountId: toText(accountId), name },
+    ) === 1
+  );
+};
 
 interface Account {
   accountId: string;

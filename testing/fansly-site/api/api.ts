@@ -12,7 +12,6 @@ const signedRoutes: Record<string, ApiRoute> = {
   ...messagingRoutes,
   ...mediaRoutes,
   ...incomeRoutes,
-  'GET /account/me': ({ creator }) => ({ account: creator.account }),
 };
 
 export interface ApiAnswer {

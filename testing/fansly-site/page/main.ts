@@ -1,6 +1,5 @@
 /** The site's page. One document serves all addresses, and moving between them reloads nothing. */
 import type { PageState } from '../page-state.ts';
-import { api } from './api.ts';
 import { h } from './dom.ts';
 import { earnings } from './earnings.ts';
 import { header } from './header.ts';
@@ -47,7 +46,6 @@ document.addEventListener('click', (event) => {
   event.preventDefault();
   site.go(link.pathname);
 });
-if (site.state.user && !site.state.look.tokenTells) void api('/account/me').catch(() => undefined);
 if (site.state.look.asks !== 'page') void navigator.serviceWorker.register('/worker.js');
 show();
 
