@@ -49,7 +49,13 @@ test('a creator who is taken from the only one who had her here loses her pages 
   }
   expect(erased()).toEqual([]);
 
-  await hears([north([1, 2, 3], [somebody('eve', [2])])]);
+  const withoutFirst = [north([1, 2, 3], [somebody('eve', [2])])];
+  // Taken away by mistake, and given back.
+  await hears(withoutFirst);
+  await hears([north([1, 2, 3], [somebody('eve', [1, 2])])]);
+  await hears(withoutFirst);
+  expect(erased()).toEqual([]);
+  await hears(withoutFirst);
   // Of the third nobody knows whose she was.
   expect([erased(), page.alive, other.alive]).toEqual([[1], false, true]);
 });
@@ -62,7 +68,7 @@ test('whoever else has used this machine keeps the sign-ins, until they are know
   await hears([north([1, 2], [somebody('max', []), somebody('ada', [], away)])]);
   await hears([{ namespace: 'south', creatorIds: [5], people: [somebody('eve', [5])] }]);
   expect(erased()).toEqual([]);
-  await hears([north([1, 2], [somebody('ada', [2])])]);
+  for (let count = 0; count < 2; count++) await hears([north([1, 2], [somebody('ada', [2])])]);
   expect(erased()).toEqual([1]);
 });
 

@@ -15,6 +15,8 @@ import { replacePrivateFile } from '../runtime/private-file.ts';
 import type { ServiceClient } from '../service/client.ts';
 
 const CHECK_MS = 30_000;
+/** Somebody may have taken her from them by mistake, and a sign-in can't be brought back. */
+const LEFT_MS = 20_000;
 /** A creator who was added a moment ago may be missing from the workspace until it has come together with the cloud's. */
 const GONE_MS = 10 * 60_000;
 
@@ -42,7 +44,8 @@ interface HolderOptions {
 export function createSessionHolders(options: HolderOptions): SessionHolders {
   const { platform, userDataPath, service, clock, log } = options;
   const file = join(userDataPath, 'fansly-session-holders.json');
-  const missingSince = new Map<string, number>();
+  /** Since when the service says so of each session. */
+  const nobodysSince = new Map<string, number>();
   const holders = readHolders(file);
   let schedule: Timer | undefined;
   let checking: Promise<void> | undefined;
@@ -74,19 +77,21 @@ export function createSessionHolders(options: HolderOptions): SessionHolders {
     return [...new Set([...creatorIds.map(nameOf), ...stored])].filter((session) => {
       const id = creatorIdFromPartition(session);
       const before = holders[session] ?? {};
-      if (!creatorIds.includes(id)) return isGone(session) && !isLeft(session);
-      missingSince.delete(session);
+      if (!creatorIds.includes(id)) return !isLeft(session) && isNobodysFor(GONE_MS, session);
       const now = holdersOf(id, before, agency);
       const isHeld = Object.keys(now).length > 0;
-      if (isHeld) holders[session] = now;
-      return !isHeld && Object.keys(before).length > 0;
+      if (isHeld) {
+        nobodysSince.delete(session);
+        holders[session] = now;
+      }
+      return !isHeld && Object.keys(before).length > 0 && isNobodysFor(LEFT_MS, session);
     });
   }
 
-  function isGone(session: string): boolean {
-    const since = missingSince.get(session) ?? clock.millis();
-    missingSince.set(session, since);
-    return clock.millis() - since >= GONE_MS;
+  function isNobodysFor(ms: number, session: string): boolean {
+    const since = nobodysSince.get(session) ?? clock.steady();
+    nobodysSince.set(session, since);
+    return clock.steady() - since >= ms;
   }
 
   async function erase(session: string): Promise<boolean> {

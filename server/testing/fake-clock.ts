@@ -16,6 +16,7 @@ export const settled = () => new Promise<void>((resolve) => setTimeout(resolve))
 
 export function fakeClock(start = '2026-03-10T12:00:00.000Z', settle = settled): FakeClock {
   let time = Date.parse(start);
+  const began = time;
   let offBy = 0;
   const timers = new Set<{ at: number; work: () => void }>();
   /** False when nothing falls due until then. */
@@ -34,7 +35,7 @@ export function fakeClock(start = '2026-03-10T12:00:00.000Z', settle = settled):
   return {
     millis: () => time + offBy,
     now: () => new Date(time + offBy).toISOString(),
-    steady: () => time,
+    steady: () => time - began,
     after(delayMs, work) {
       const timer = { at: time + delayMs, work };
       timers.add(timer);

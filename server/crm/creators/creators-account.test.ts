@@ -9,10 +9,11 @@ async function setUp() {
   const creator = (handle: string) => service.creator(agencyId, handle);
   const row = (id: number) =>
     service.db.get('SELECT handle, platform_creator_id, account_id FROM creators WHERE id = ?', [id]);
-  const link = async (id: number, accountId: string | undefined, handle = '') => {
+  const link = async (id: number, accountId: string | undefined, handle = '', namesake?: object) => {
     const { status, body } = await service.shell.post(`/api/internal/creators/${id}/account`, {
       accountId,
       handle,
+      namesake,
     });
     return { status, error: body.error };
   };
@@ -56,4 +57,17 @@ test('a new name follows the account, and of another account all income is read 
   await link(id, cleo);
   expect(row(id)).toMatchObject({ handle: '@BeaNorth', account_id: cleo });
   expect(told()).toBe(0);
+});
+
+test('whoever bears the name of a fan, as earlier builds gave it, gets her own; any other namesake is asked about', async () => {
+  const { service, creator, row, link } = await setUp();
+  const id = creator('sam');
+  const sam = { id: cleo, username: 'Sam' };
+  expect((await link(id, bea, 'bea', sam)).status).toBe(409);
+  expect(row(id)).toMatchObject({ handle: '@sam', account_id: null });
+  service.db.run("INSERT INTO fans (creator_id, platform_fan_id, handle) VALUES (?, 'handle:sam', '@sam')", [
+    id,
+  ]);
+  expect((await link(id, bea, 'bea', sam)).status).toBe(200);
+  expect(row(id)).toEqual({ handle: '@bea', platform_creator_id: 'handle:bea', account_id: bea });
 });
