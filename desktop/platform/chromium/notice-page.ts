@@ -30,16 +30,17 @@ export class NoticePage {
     };
   }
 
-  async #run(expression: string): Promise<void> {
+  async #run(expression: string, isAgain = false): Promise<void> {
     this.#session ??= this.#open();
     try {
       const session = await this.#session;
       const { exceptionDetails } = await session.send('Runtime.evaluate', { expression });
       if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     } catch (error) {
-      // The next notice gets a page of its own.
+      // The page may have ended since the last notice.
       this.#session = null;
-      throw error;
+      if (isAgain) throw error;
+      await this.#run(expression, true);
     }
   }
 

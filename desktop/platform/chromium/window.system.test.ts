@@ -240,3 +240,21 @@ test('a window that was made too small grows, its title bar included, and its pa
   await vi.waitFor(async () => expect(await inner()).toBe('800 600'), patient);
   await vi.waitFor(async () => expect(await page.run('innerHeight')).toBeLessThan(600), patient);
 });
+
+test('a notice tells when it shows, and goes on request', async () => {
+  const url = await serve({ '/': '<title>App</title>' });
+  const platform = await startPlatform();
+  await openWindow(platform, url('app'));
+  const told: string[] = [];
+  const note = (what: string) => () => void told.push(what);
+  const close = platform.desktop.showNotice({
+    title: 'Nytt köp',
+    body: 'Sam',
+    onShow: note('shown'),
+    onClose: note('closed'),
+    onError: ({ message }) => void told.push(message),
+  });
+  await vi.waitFor(() => expect(told).toEqual(['shown']), patient);
+  close();
+  await vi.waitFor(() => expect(told).toEqual(['shown', 'closed']), patient);
+});

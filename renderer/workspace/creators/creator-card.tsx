@@ -43,10 +43,12 @@ export function CreatorCard({ creator, mayEdit, onOpen, onConnect, onPause, onUp
       </header>
       <ul className={styles.figures}>
         <li>
-          <b>{creator.employee_count || 0}</b> {t('employees').toLowerCase()}
+          <b>{creator.employee_count || 0}</b>{' '}
+          {creator.employee_count === 1 ? say('employee', 'personal') : t('employees').toLowerCase()}
         </li>
         <li>
-          <b>{creator.fan_count || 0}</b> {say('fans', 'följare')}
+          <b>{creator.fan_count || 0}</b>{' '}
+          {creator.fan_count === 1 ? say('fan', 'följare') : say('fans', 'följare')}
         </li>
         <li>
           <b>{formatCents(creator.verified_revenue_cents)}</b>

@@ -75,8 +75,12 @@ function isPainted(element: Element, style: CSSStyleDeclaration): boolean {
 
 /** How far the element's shadow reaches out. */
 function shadowOf({ boxShadow }: CSSStyleDeclaration): number {
-  const lengths = boxShadow.match(/-?[\d.]+px/g)?.map(parseFloat) ?? [];
-  return Math.min(MAX_SHADOW, Math.max(0, ...lengths));
+  const shadows = boxShadow.match(/(-?[\d.]+px ?){4}/g) ?? [];
+  const reaches = shadows.map((shadow) => {
+    const [x = 0, y = 0, blur = 0, spread = 0] = shadow.split(' ').map(parseFloat);
+    return Math.max(Math.abs(x), Math.abs(y)) + blur + spread;
+  });
+  return Math.min(MAX_SHADOW, Math.max(0, ...reaches));
 }
 
 /** The part of an element's box that its scrolling and clipping ancestors let through. */
