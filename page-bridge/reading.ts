@@ -6,6 +6,7 @@ import type { PageContext } from './context.ts';
 import type { Gateway } from './gateway/gateway.ts';
 import type { BridgeJobs } from './relay.ts';
 import { createAgentInbox } from './scans/agent-inbox.ts';
+import { createFanslyClock } from './delivery/fansly-clock.ts';
 import { createReadFanEarningsPages } from './scans/earnings-pages.ts';
 import { createFanEarnings, createReadFanBooks } from './scans/fan-earnings.ts';
 import { createPpvHistory } from './scans/ppv-history.ts';
@@ -38,7 +39,7 @@ interface ReadingNeeds {
 }
 
 export function createReading(context: PageContext, needs: ReadingNeeds): Reading {
-  const common = { ...context, ...needs };
+  const common = { ...context, ...needs, fanslyClock: createFanslyClock(context) };
   const vault = createVault(common);
   const readFanEarningsPages = createReadFanEarningsPages(common);
   const loadFanslyPurchasedPpvs = createPpvHistory({

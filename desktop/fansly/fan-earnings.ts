@@ -37,7 +37,7 @@ export type ImportFanBooks = (page: Page, books: PageOperationResult) => Promise
 
 export const createImportFanBooks =
   (persistPurchase: PersistRevenueLabPurchase, reportLedgerTips: ReportLedgerTips): ImportFanBooks =>
-  async (page, { ok, fan, purchases, totals, partial }) => {
+  async (page, { ok, fan, purchases, totals, partial, until }) => {
     if (!ok || !(fan as { platformFanId?: string } | null)?.platformFanId || !Array.isArray(purchases))
       return;
     const proven = purchases.flatMap((purchase) => provenPurchase.safeParse(purchase).data ?? []);
@@ -49,8 +49,8 @@ export const createImportFanBooks =
     const paidCents =
       paid && partial === false ? paid.media + paid.media_set + paid.tip + paid.live : undefined;
     // All of it, subscriptions too.
-    const spentCents = paid && partial === false ? paid.totalCents : undefined;
-    await reportLedgerTips(page, { fan, purchases, paidCents, spentCents }).catch(() => undefined);
+    const spent = paid && partial === false ? { cents: paid.totalCents, until } : undefined;
+    await reportLedgerTips(page, { fan, purchases, paidCents, spent }).catch(() => undefined);
   };
 
 interface EarningsOptions {

@@ -100,15 +100,15 @@ export type ReportLedgerTips = (
     fan: unknown;
     purchases: readonly unknown[];
     paidCents?: number | undefined;
-    spentCents?: number | undefined;
+    spent?: { cents: number; until: unknown } | undefined;
   },
 ) => Promise<void>;
 
 export const createLedgerTipsReport =
   (service: Pick<ServiceClient, 'post'>): ReportLedgerTips =>
-  async (page, { fan, purchases, paidCents, spentCents }) => {
+  async (page, { fan, purchases, paidCents, spent }) => {
     const tips = purchases.flatMap((row) => tip.safeParse(row).data ?? []).slice(0, MAX_TIPS);
     if (tips.length === 0 && paidCents === undefined) return;
-    const report = { creatorId: creatorIdFromWebContents(page), fan, tips, paidCents, spentCents };
+    const report = { creatorId: creatorIdFromWebContents(page), fan, tips, paidCents, spent };
     await service.post('/api/internal/fan-tips', report, page.partition?.name);
   };

@@ -8,7 +8,6 @@ import type { SyncCreatorEntry } from '../service/creators.ts';
 import type { CloudSaves } from './cloud-saves.ts';
 import type { RevenuePosts, SnapshotBatch } from './revenue-posts.ts';
 import { dollarsToCents, dollarsToUnits, normalizeSnapshotTotals, type SyncSnapshot } from './snapshot.ts';
-import { addTotals } from './revenue-parser.ts';
 import { type DayRevenue, type Earnings, isTold, lastDayOf } from './wallet-answers.ts';
 
 const API_PARTS_FLUSH_MS = 2_500;
@@ -92,9 +91,11 @@ export function createApiParts({ posts, cloudSaves, onSaved, now, clock, log }: 
   }
 
   async function post(creator: SyncCreatorEntry, { pageUrl, months, earnings }: ApiRevenueParts) {
-    const lifetimeOfMonths = dollarsToCents(addTotals(months ?? [])?.total ?? 0);
-    const gross = (months ?? []).reduce((sum, month) => sum + (month.gross ?? 0), 0);
-    await posts.postLifetimeTotal(creator, lifetimeOfMonths, dollarsToCents(gross));
+    const lifetimeTotalCents = lifetimeOf(months, earnings);
+    if (months && lifetimeTotalCents !== null) {
+      const gross = months.reduce((sum, month) => sum + (month.gross ?? 0), 0);
+      await posts.postLifetimeTotal(creator, lifetimeTotalCents, dollarsToCents(gross));
+    }
     const today = calendarOf(creator.time_zone).dayOf(now());
     const monthStart = monthStartOf(today);
     const month = months?.find(({ day }) => day === monthStart);
@@ -102,12 +103,12 @@ export function createApiParts({ posts, cloudSaves, onSaved, now, clock, log }: 
     if (earnings && (earnings.days.length > 0 || months?.every(({ totals }) => !totals.total))) {
       await posts.postSnapshotBatch(creator, {
         pageUrl,
-        lifetimeTotalCents: months ? lifetimeOfMonths : lifetimeOf(earnings),
+        lifetimeTotalCents,
         ...toBatch(earnings, today),
       });
     } else if (month) {
       await posts.postSnapshot(creator, toMonthSnapshot(month, pageUrl), 'fansly-api-monthly');
-    } else if (lifetimeOfMonths === 0) return false;
+    } else if (!lifetimeTotalCents) return false;
     cloudSaves.queueSupabaseSync(creator.agency_id, { immediate: true });
     return true;
   }
@@ -132,9 +133,15 @@ export function createApiParts({ posts, cloudSaves, onSaved, now, clock, log }: 
   };
 }
 
-/** A part of the list says nothing of the whole. */
-const lifetimeOf = ({ days, told }: Earnings): number =>
-  told.fromDay === '1970-01-01' ? dollarsToCents(addTotals(days)?.total ?? 0) : 0;
+/**
+ * The months tell it, which may be nothing or less after refunds. When there are none, or they aren't known, the list of
+ * earnings does. A part of that says nothing of the whole.
+ */
+function lifetimeOf(months?: readonly DayRevenue[], earnings?: Earnings): number | null {
+  const isWhole = earnings?.told.fromDay === '1970-01-01';
+  const rows = months?.length ? months : isWhole ? earnings.days : null;
+  return rows && dollarsToCents(rows.reduce((sum, { totals }) => sum + totals.total, 0));
+}
 
 export function toBatch({ days, told }: Earnings, today: string): Pick<SnapshotBatch, 'rows' | 'told'> {
   const monthStart = monthStartOf(today);

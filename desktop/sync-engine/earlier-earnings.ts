@@ -109,7 +109,7 @@ export function createReadEarlierEarnings(options: EarlierOptions): ReadEarlierE
           ? earningsIn({ response: rows }, address.href, { now, calendar, hasMore })
           : null;
         if (earnings) {
-          const batch = { pageUrl: list.url, lifetimeTotalCents: 0, ...toBatch(earnings, today) };
+          const batch = { pageUrl: list.url, lifetimeTotalCents: null, ...toBatch(earnings, today) };
           await posts.postSnapshotBatch(creator, batch);
           reached = earnings.told.fromDay;
         }

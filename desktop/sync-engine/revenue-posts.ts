@@ -7,8 +7,8 @@ import type { ToldPeriod } from './wallet-answers.ts';
 
 export interface SnapshotBatch {
   pageUrl: string;
-  /** 0 when it is unknown. */
-  lifetimeTotalCents: number;
+  /** Null when it is unknown. */
+  lifetimeTotalCents: number | null;
   /** `units` is the total in Fansly's thousandths of a dollar: days rounded alone don't add up to their month. */
   rows: { day: string; totals: PostedTotals; units: number; replaceMonth: boolean }[];
   /** The period of which the rows tell everything. */
@@ -64,7 +64,6 @@ export function createRevenuePosts(service: Pick<ServiceClient, 'post'>): Revenu
       return post('/api/revenue/snapshot/batch', creator, body, 'Snapshot batch');
     },
     async postLifetimeTotal(creator, lifetimeTotalCents, lifetimeGrossCents) {
-      if (lifetimeTotalCents <= 0) return;
       const body = { lifetimeTotalCents, lifetimeGrossCents, source: 'fansly-api-monthly' };
       await post('/api/revenue/lifetime', creator, body, 'Lifetime');
     },

@@ -10,7 +10,10 @@ function start() {
   const fansly = fanslyApi();
   const page = fansly.openPage();
   const changes = { count: 0 };
-  const readFanEarningsPages = createReadFanEarningsPages(page);
+  const readFanEarningsPages = createReadFanEarningsPages({
+    ...page,
+    fanslyClock: { now: () => page.clock.millis() },
+  });
   const onChange = () => void (changes.count += 1);
   return { ...fansly, changes, loads: createSpendLoads({ ...page, readFanEarningsPages, onChange }) };
 }

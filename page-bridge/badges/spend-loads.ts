@@ -9,7 +9,11 @@ import { normalizeFanslyAccountId } from '../../shared/fansly/profile-links.ts';
 import { recordOf } from '../../shared/fansly/records.ts';
 import type { PageContext } from '../context.ts';
 import type { Gateway } from '../gateway/gateway.ts';
-import { earningsFailure, type ReadFanEarningsPages } from '../scans/earnings-pages.ts';
+import {
+  earningsFailure,
+  type FanEarningsPages,
+  type ReadFanEarningsPages,
+} from '../scans/earnings-pages.ts';
 
 const FAN_SPEND_TAG_CACHE_MS = 10 * 60_000;
 const FAN_SPEND_TAG_RETRY_MS = 5 * 60_000;
@@ -59,8 +63,8 @@ export function createSpendLoads(needs: LoadNeeds): SpendLoads {
   const queue: Job[] = [];
   let queuedLoads = 0;
 
-  function verifiedFanSpendFromRows(platformFanId: string, rows: unknown, partial: boolean): FanSpend | null {
-    const context = buildFanslyFanEarningsContext({ platformFanId, rows, partial, fetchedAt: clock.now() });
+  function verifiedFanSpendFromRows(platformFanId: string, pages: FanEarningsPages): FanSpend | null {
+    const context = buildFanslyFanEarningsContext({ platformFanId, ...pages, fetchedAt: clock.now() });
     if (!context.ok) return null;
     const { totalCents } = context.totals;
     const tier = verifiedFanSpendTag(totalCents, context);
@@ -80,9 +84,9 @@ export function createSpendLoads(needs: LoadNeeds): SpendLoads {
   async function read(accountId: string): Promise<LoadAnswer> {
     if (!gateway.hasAuthorization()) return refusal('fansly_session_not_authenticated');
     try {
-      const { rows, partial } = await readFanEarningsPages(accountId, gateway.readFanslyApiHeaders());
-      const spend = verifiedFanSpendFromRows(accountId, rows, partial);
-      if (!spend) return refusal(partial ? 'fansly_earnings_partial' : 'unverified_fan_spend');
+      const pages = await readFanEarningsPages(accountId, gateway.readFanslyApiHeaders());
+      const spend = verifiedFanSpendFromRows(accountId, pages);
+      if (!spend) return refusal(pages.partial ? 'fansly_earnings_partial' : 'unverified_fan_spend');
       known.set(accountId, spend);
       return { ok: true, ...spend };
     } catch (error) {
@@ -155,7 +159,7 @@ export function createSpendLoads(needs: LoadNeeds): SpendLoads {
     const limit = Math.max(1, Number(query.get('limit')) || 1_000);
     if (Number(query.get('offset') ?? 0) !== 0 || response.length >= limit) return false;
     const accountId = normalizeFanslyAccountId(query.get('correlationAccountId'));
-    const spend = verifiedFanSpendFromRows(accountId, response, false);
+    const spend = verifiedFanSpendFromRows(accountId, { rows: response, partial: false, until: clock.now() });
     if (!spend) return false;
     known.set(accountId, spend);
     onChange();

@@ -1,5 +1,6 @@
 /** All that Fansly's ledger holds for one fan. */
 import type { PageContext } from '../context.ts';
+import type { FanslyClock } from '../delivery/fansly-clock.ts';
 import type { Gateway } from '../gateway/gateway.ts';
 
 const FAN_EARNINGS_PAGE_SIZE = 1_000;
@@ -9,6 +10,8 @@ export interface FanEarningsPages {
   rows: unknown[];
   /** There are more rows than are read. */
   partial: boolean;
+  /** Up to when they go, by Fansly's time. */
+  until: string;
 }
 
 export type ReadFanEarningsPages = (
@@ -16,19 +19,21 @@ export type ReadFanEarningsPages = (
   headers: Record<string, string>,
 ) => Promise<FanEarningsPages>;
 
-interface PagesNeeds extends Pick<PageContext, 'clock' | 'site'> {
+interface PagesNeeds extends Pick<PageContext, 'site'> {
+  fanslyClock: Pick<FanslyClock, 'now'>;
   gateway: Pick<Gateway, 'fetchFanslyJson'>;
 }
 
-export function createReadFanEarningsPages({ clock, site, gateway }: PagesNeeds): ReadFanEarningsPages {
+export function createReadFanEarningsPages({ fanslyClock, site, gateway }: PagesNeeds): ReadFanEarningsPages {
   return async (platformFanId, headers) => {
     // The same instant for all pages, so that a sale meanwhile moves no row from one to the next.
-    const before = String(clock.millis());
+    const before = fanslyClock.now();
+    const until = new Date(before).toISOString();
     const rows: unknown[] = [];
     for (let page = 0; page < FAN_EARNINGS_MAX_PAGES; page++) {
       const query = new URLSearchParams({
         correlationAccountId: platformFanId,
-        before,
+        before: String(before),
         after: '0',
         limit: String(FAN_EARNINGS_PAGE_SIZE),
         offset: String(page * FAN_EARNINGS_PAGE_SIZE),
@@ -37,9 +42,9 @@ export function createReadFanEarningsPages({ clock, site, gateway }: PagesNeeds)
       const address = `${site.apiOrigin}/api/v1/account/wallets/earnings/stats/accounts?${query}`;
       const found = await gateway.fetchFanslyJson(address, headers);
       rows.push(...found);
-      if (found.length < FAN_EARNINGS_PAGE_SIZE) return { rows, partial: false };
+      if (found.length < FAN_EARNINGS_PAGE_SIZE) return { rows, partial: false, until };
     }
-    return { rows, partial: true };
+    return { rows, partial: true, until };
   };
 }
 

@@ -9,6 +9,7 @@ import { firstText, recordsOf } from '../../shared/fansly/records.ts';
 import type { ChatIdentities } from '../chat/identities.ts';
 import type { FanIdentity } from '../chat/messaging-groups.ts';
 import type { PageContext } from '../context.ts';
+import type { FanslyClock } from '../delivery/fansly-clock.ts';
 import { comparable } from '../dom/texts.ts';
 import type { Gateway } from '../gateway/gateway.ts';
 import type { ReadFanBooks } from './fan-earnings.ts';
@@ -26,15 +27,16 @@ const SAME_SALE_MS = 3 * 60_000;
 const MOST_NAMESAKES = 5;
 const day = 86_400_000;
 
-interface SearchNeeds extends Pick<PageContext, 'clock' | 'site'> {
+interface SearchNeeds extends Pick<PageContext, 'site'> {
+  fanslyClock: Pick<FanslyClock, 'now'>;
   gateway: Pick<Gateway, 'dovraFanslyFetch'>;
   identities: Pick<ChatIdentities, 'all' | 'readNewest'>;
   readFanBooks: ReadFanBooks;
 }
 
-export function createSaleSearch({ clock, site, gateway, identities, readFanBooks }: SearchNeeds) {
+export function createSaleSearch({ fanslyClock, site, gateway, identities, readFanBooks }: SearchNeeds) {
   return async ({ text, amountCents, agoMs }: SaleSearchFields): Promise<SaleSearchResult> => {
-    const soldAt = clock.millis() - agoMs;
+    const soldAt = fanslyClock.now() - agoMs;
     const books: FanEarningsContext[] = [];
     let isTold = false;
     for (const fan of await findNamed(text)) {

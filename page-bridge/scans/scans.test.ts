@@ -17,7 +17,12 @@ function start() {
   const fansly = fanslyApi();
   const opened = fansly.openPage();
   const identities = createChatIdentities({ ...opened, isMessagesView: () => true });
-  const page = { ...opened, identities, openChat: { resolveActiveGroupId: () => fansly.chat.groupId } };
+  const page = {
+    ...opened,
+    fanslyClock: { now: () => opened.clock.millis() },
+    identities,
+    openChat: { resolveActiveGroupId: () => fansly.chat.groupId },
+  };
   const loadFanslyPurchasedPpvs = createPpvHistory({
     ...page,
     readThumbnail: async () => ({ url: 'data:image/jpeg;base64,', kind: 'image' }),

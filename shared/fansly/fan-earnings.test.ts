@@ -41,7 +41,8 @@ const sold = (...sales: [cents: number, daysAgo: number][]) => ({
 function context(rows: object[], conversation = sold()): FanEarningsContext {
   const mediaPurchases = normalizedFanslyPurchasedPpvs(conversation);
   const fetchedAt = '2026-03-10T13:00:00.000Z';
-  const built = buildFanslyFanEarningsContext({ platformFanId: fan, rows, mediaPurchases, fetchedAt });
+  const until = fetchedAt;
+  const built = buildFanslyFanEarningsContext({ platformFanId: fan, rows, mediaPurchases, until, fetchedAt });
   if (!built.ok) throw new Error(built.reason);
   return built;
 }

@@ -44,6 +44,8 @@ export interface FanEarningsContext {
   purchases: FanPurchase[];
   mediaPurchases: FanslyPpvPurchase[];
   syncedAt: string;
+  /** Up to when the ledger was read, by Fansly's time. */
+  until: string;
 }
 
 interface ContextOptions {
@@ -54,6 +56,7 @@ interface ContextOptions {
   displayName?: unknown;
   avatarUrl?: unknown;
   partial?: boolean;
+  until: string;
   fetchedAt: string;
 }
 
@@ -96,6 +99,7 @@ export function buildFanslyFanEarningsContext(
     purchases,
     mediaPurchases: purchases.filter(isPpv),
     syncedAt: options.fetchedAt,
+    until: options.until,
   };
 }
 

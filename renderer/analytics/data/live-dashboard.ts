@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { DashboardPayload } from '../../../shared/dashboard.ts';
-import type { Timer } from '../../../shared/clock.ts';
+import { every, type Timer } from '../../../shared/clock.ts';
 import type { AppWindow } from '../../shell/app-window.ts';
 import type { RealtimeHandlers } from '../../shell/live/realtime.ts';
 import { isOwner } from '../../shell/state/session.ts';
@@ -55,6 +55,15 @@ export function createLiveDashboard(app: AppWindow, data: DashboardData): LiveDa
       let scope = '';
       let lastSync = '';
       const reload = () => void data.load(scope);
+      const today = () => app.calendar.getState().calendar.dayOf(app.environment.clock.millis());
+      let day = today();
+      // What is the month's, or is left of a goal, is so on its day.
+      const followDay = () => {
+        if (day === today()) return;
+        day = today();
+        reload();
+      };
+      const days = every(app.environment.clock, 30_000, followDay);
       const followScope = () => {
         const wanted = currentScope(app);
         if (wanted === scope) return;
@@ -72,7 +81,12 @@ export function createLiveDashboard(app: AppWindow, data: DashboardData): LiveDa
         lastSync = latest;
       };
       followScope();
-      const stops = [onScopeChange(app, followScope), app.workspace.creators.state.subscribe(followSyncs)];
+      const stops = [
+        onScopeChange(app, followScope),
+        app.workspace.creators.state.subscribe(followSyncs),
+        app.calendar.subscribe(followDay),
+        () => days.cancel(),
+      ];
       return () => {
         stops.forEach((stop) => stop());
         data.stop();

@@ -26,16 +26,22 @@ test('what Fansly’s ledger tells of a fan is their spend, with later sales alo
     return totals.totalCents;
   };
   await buy('first', '2026-03-09T10:00:00.000Z');
-  const told = { creatorId, fan, tips: [], spentCents: 90_000 };
-  expect((await service.shell.post('/api/internal/fan-tips', told)).status).toBe(200);
+  const tell = (cents: number, until: string) =>
+    service.shell.post('/api/internal/fan-tips', { creatorId, fan, tips: [], spent: { cents, until } });
+  // This computer's clock is fast, as a sale a minute later shows.
+  const until = new Date(service.clock.millis() - 150_000).toISOString();
+  expect((await tell(90_000, until)).status).toBe(200);
   expect(await spent()).toBe(90_000);
   // An old sale that is found in the chat only now is in the total already.
   await buy('found later', '2026-03-01T10:00:00.000Z');
   expect(await spent()).toBe(90_000);
-  service.clock.advance(3_600_000);
-  await buy('new', service.clock.now());
+  const later = new Date(Date.parse(until) + 60_000).toISOString();
+  await buy('new', later);
   expect(await spent()).toBe(91_500);
-  await service.shell.post('/api/internal/fan-tips', { ...told, spentCents: 91_500 });
+  // The panel may show, and tell, what it has read before the sale.
+  await tell(90_000, until);
   expect(await spent()).toBe(91_500);
+  await tell(91_600, later);
+  expect(await spent()).toBe(91_600);
   await service.stop();
 });

@@ -4,22 +4,26 @@ import type { Reader, Writer } from '../../store/database.ts';
 // What a fan has spent is what Fansly's ledger tells of them once all of it was read, subscriptions included, with later
 // sales on top. Until then it is what their sales here add up to.
 
-interface SpendReport {
+interface ToldSpend {
   platformFanId: string;
   spentCents: number;
-  now: string;
+}
+
+interface SpendReport extends ToldSpend {
+  /** Up to when the ledger was read, by Fansly's time like the sales. */
+  until: string;
 }
 
 export const spendBooking = {
   name: 'told spend',
-  work(db: Writer, creatorId: number, { platformFanId, spentCents, now }: SpendReport) {
+  work(db: Writer, creatorId: number, { platformFanId, spentCents, until }: SpendReport) {
     db.run(
-      `UPDATE fans SET spend_told_at = @now, total_spend_cents = @spentCents + (
+      `UPDATE fans SET spend_told_at = @until, total_spend_cents = @spentCents + (
          SELECT COALESCE(SUM(amount_cents), 0) FROM events e
-         WHERE e.fan_id = fans.id AND julianday(e.created_at) > julianday(@now))
+         WHERE e.fan_id = fans.id AND julianday(e.created_at) > julianday(@until))
        WHERE creator_id = @creatorId AND platform = 'fansly' AND platform_fan_id = @platformFanId
-         AND COALESCE(spend_told_at, '') <= @now`,
-      { creatorId, platformFanId, spentCents, now },
+         AND COALESCE(spend_told_at, '') <= @until`,
+      { creatorId, platformFanId, spentCents, until },
     );
   },
   together: (later, earlier) => (later.platformFanId === earlier.platformFanId ? later : undefined),
@@ -29,8 +33,7 @@ export const spendBooking = {
 export const isKnownSpend = (
   db: Reader,
   creatorId: number,
-  platformFanId: string,
-  spentCents: number,
+  { platformFanId, spentCents }: ToldSpend,
 ): boolean =>
   db.get(
     `SELECT 1 FROM fans WHERE creator_id = ? AND platform = 'fansly' AND platform_fan_id = ?

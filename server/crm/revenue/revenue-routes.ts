@@ -19,7 +19,7 @@ import {
 } from './revenue-snapshots.ts';
 import { roundMonths } from './month-rounding.ts';
 import { addLaterSales } from './revenue-ledger.ts';
-import { normalizeMoney } from './revenue-values.ts';
+import { normalizeMoney, toCents } from './revenue-values.ts';
 import { beginToldPeriod, readToldPeriod } from './told-days.ts';
 
 /** Sources that read Fansly through the creator's own session, which proves that the session works. */
@@ -73,7 +73,7 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; book: Book
     // It has changed since they were counted. The next sync counts them anew.
     if (told && told.timeZone !== timeZone) refuse(409, 'The days are those of another time zone');
     const isRealtime = isLiveBatch(body);
-    const lifetimeTotalCents = normalizeMoney(body.lifetimeTotalCents);
+    const lifetimeTotalCents = toCents(body.lifetimeTotalCents);
 
     book(batchBooking, creatorId, { body: { ...body, told }, millis: deps.clock.millis() });
     freshState.emitState({ agencyId, creatorId, isRealtime });
@@ -83,8 +83,9 @@ export function createRevenueRoutes(deps: { db: Writer; clock: Clock; book: Book
   /** The creator's earnings since the beginning. */
   function lifetime(request: Request, response: Response): void {
     const { body, creator } = readReport(db, request.body);
-    const lifetimeTotalCents = normalizeMoney(body.lifetimeTotalCents);
-    const grossCents = normalizeMoney(body.lifetimeGrossCents);
+    const lifetimeTotalCents = toCents(body.lifetimeTotalCents);
+    const grossCents =
+      typeof body.lifetimeGrossCents === 'number' ? normalizeMoney(body.lifetimeGrossCents) : null;
     book(lifetimeBooking, creator.id, { lifetimeTotalCents, grossCents, now: deps.clock.now() });
     freshState.emitState({ agencyId: creator.agency_id, creatorId: creator.id, isRealtime: true });
     response.json({ ok: true, creatorId: creator.id, lifetimeTotalCents });
@@ -157,12 +158,9 @@ export const batchBooking = {
     }
     roundMonths(db, creatorId, inDollars);
     if (isTold && !toldFurther) addLaterSales(db, creatorId, told);
-    upsertCreatorLifetimeRevenue(
-      db,
-      creatorId,
-      { total: normalizeMoney(body.lifetimeTotalCents) },
-      clock.now(),
-    );
+    if (typeof body.lifetimeTotalCents === 'number') {
+      upsertCreatorLifetimeRevenue(db, creatorId, { total: toCents(body.lifetimeTotalCents) }, clock.now());
+    }
   },
   together(later, earlier) {
     const [told, before] = [later, earlier].map(({ body }) => readToldPeriod(body.told));
@@ -173,8 +171,8 @@ export const batchBooking = {
 
 interface LifetimeReport {
   lifetimeTotalCents: number;
-  /** 0 where it isn't known. */
-  grossCents?: number;
+  /** Null where it isn't known. */
+  grossCents: number | null;
   now: string;
 }
 
@@ -219,14 +217,13 @@ const markConnected = (db: Writer, creatorId: number, now: string) =>
 function upsertCreatorLifetimeRevenue(
   db: Writer,
   creatorId: number,
-  { total, gross = 0 }: { total: number; gross?: number },
+  { total, gross = null }: { total: number; gross?: number | null },
   now: string,
 ): void {
-  if (total === 0) return;
   db.run(
     `UPDATE creators SET
        lifetime_revenue_cents = IIF(lifetime_synced_at > @now, lifetime_revenue_cents, @total),
-       lifetime_gross_cents = COALESCE(NULLIF(@gross, 0), lifetime_gross_cents),
+       lifetime_gross_cents = IIF(lifetime_synced_at > @now, lifetime_gross_cents, COALESCE(@gross, lifetime_gross_cents)),
        lifetime_synced_at = @now, last_sync_at = @now, updated_at = @now
      WHERE id = @creatorId`,
     { creatorId, total, gross, now },

@@ -279,12 +279,22 @@ describe('snapshots', () => {
         agencyId,
         creatorReference: { id: creatorId },
         lifetimeTotalCents,
+        lifetimeGrossCents: Math.max(0, lifetimeTotalCents),
       });
-    for (const total of [500, 300, -1]) expect((await post(total)).status).toBe(200);
-    expect(creatorRow(creatorId)).toMatchObject({
-      lifetime_revenue_cents: 300,
-      lifetime_synced_at: service.clock.now(),
-    });
+    // Chargebacks may take more than there was, and another account's income goes again.
+    for (const total of [500, 300, -100, 0]) {
+      expect((await post(total)).status).toBe(200);
+      expect(creatorRow(creatorId)).toMatchObject({
+        lifetime_revenue_cents: total,
+        lifetime_gross_cents: Math.max(0, total),
+        lifetime_synced_at: service.clock.now(),
+      });
+    }
+    // Some days say nothing of the whole.
+    await post(700);
+    const rows = [{ day: '2026-03-02', totals: { total: 1 } }];
+    await report(creatorId, { rows, lifetimeTotalCents: null }, '/batch');
+    expect(creatorRow(creatorId)).toMatchObject({ lifetime_revenue_cents: 700 });
   });
 });
 

@@ -80,10 +80,11 @@ export function createPurchaseRoutes(deps: {
       const ledger = { platformFanId: toText(fan.platformFanId), paidCents };
       withdrawAll(unconfirmedSales(db, creatorId, ledger, clock.now()), creatorId, agencyId);
     }
-    const spentCents = toNumber(body.spentCents, NaN);
-    const platformFanId = toText(fan.platformFanId);
-    if (!Number.isNaN(spentCents) && !isKnownSpend(db, creatorId, platformFanId, spentCents)) {
-      deps.book(spendBooking, creatorId, { platformFanId, spentCents, now: clock.now() });
+    const spent = recordOf(body.spent);
+    const until = parseInstant(toText(spent.until));
+    const told = { platformFanId: toText(fan.platformFanId), spentCents: toNumber(spent.cents, NaN) };
+    if (!Number.isNaN(told.spentCents + until) && !isKnownSpend(db, creatorId, told)) {
+      deps.book(spendBooking, creatorId, { ...told, until: new Date(until).toISOString() });
     }
     if (changes > 0) deps.workspaceSync.queueDesktopStateSync(agencyId);
     response.json({ ok: true, changes });
