@@ -124,3 +124,38 @@ test('a manager sees the assigned creator’s figures under that creator’s nam
   expect(await chips.getByRole('button').count()).toBe(1);
   await panel(page, "Today's revenue").getByText('$0.00', { exact: true }).first().waitFor();
 });
+
+test('a laptop that sleeps through a month’s end wakes with the new day’s figures, by the workspace’s calendar', async () => {
+  const evening = '2026-03-31T21:50:00.000Z';
+  const other = await startTestService({ clock: fakeClock(evening), env: { TZ: 'Europe/Stockholm' } });
+  const member = other.owner();
+  const creator = other.creator(member.agencyId, 'ada');
+  const rows = [
+    { day: '2026-03-30', totals: { total: 100, media: 100 } },
+    { day: '2026-03-31', totals: { total: 40, tips: 40 } },
+  ];
+  const report = { agencyId: member.agencyId, creatorReference: { id: creator }, rows };
+  await other.shell.post('/api/revenue/snapshot/batch', report);
+  const goal = { targetCents: 50_000, startDay: '2026-03-01', targetDay: '2026-04-05' };
+  await member.post('/api/revenue-goals', { creatorId: 'all', ...goal });
+
+  const context = await browser.newContext({ timezoneId: 'America/New_York' });
+  context.setDefaultTimeout(patient.timeout);
+  await context.addCookies([{ name: 'crm_session', value: member.token, url: other.baseUrl }]);
+  const page = await context.newPage();
+  await page.clock.install({ time: new Date(evening) });
+  await page.goto(other.baseUrl);
+  await page.getByRole('button', { name: 'Close report' }).click();
+  await page.getByText('5 days left').waitFor();
+  await panel(page, "Today's revenue").getByText('$40.00', { exact: true }).first().waitFor();
+
+  other.clock.set('2026-04-01T06:00:00.000Z');
+  await page.clock.fastForward('08:10:00');
+  await page.getByText('4 days left').waitFor();
+  await panel(page, "Today's revenue").getByText('Awaiting sync').waitFor();
+  await panel(page, 'Top performer yesterday').getByText('$40.00').waitFor();
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await page.getByText('Tuesday, March 31, 2026').waitFor();
+  await context.close();
+  await other.stop();
+});
