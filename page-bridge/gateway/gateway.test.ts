@@ -65,6 +65,18 @@ describe('the queue', () => {
     ]);
   });
 
+  it('comes to an idle request in the end, though there is always something to read', async () => {
+    const gateway = load();
+    const readOn = (count: number): void =>
+      void gateway.dovraFanslyFetch(api(`background-${count}`)).then(() => readOn(count + 1));
+    readOn(0);
+    readOn(100);
+    const idle = gateway.dovraFanslyFetch(api('idle'), { dovraPriority: 'idle' });
+    await clock.pass(40_000);
+    await expect(idle).resolves.toBeInstanceOf(Response);
+    expect(sent.find(({ path }) => path === 'idle')!.at).toBeGreaterThanOrEqual(30_000);
+  });
+
   it('starts requests 1.5 s apart, urgent ones first, also one that came during the wait', async () => {
     const gateway = load();
     void gateway.dovraFanslyFetch(api('a'));

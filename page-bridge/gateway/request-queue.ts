@@ -5,9 +5,12 @@ import type { RateLimit } from './rate-limit.ts';
 const DOVRA_FANSLY_REQUEST_GAP_MS = 1_500;
 const NAMED = { interactive: 100, idle: -1 };
 const BODY_DEADLINE_MS = 60_000;
+/** A page may always find something to read in the background. Idle requests that have waited this long are part of it. */
+const IDLE_MS = 30_000;
 
 interface Entry {
   priority: number;
+  since: number;
   run(): Promise<void>;
 }
 
@@ -35,7 +38,8 @@ export function createRequestQueue({ clock, rateLimit, send }: QueueNeeds) {
           (response) => void (response && resolve(response)),
           reject,
         );
-      const again = () => void entries.push({ priority, run });
+      const since = clock.millis();
+      const again = () => void entries.push({ priority, since, run });
       again();
       // Fansly may take seconds for what nobody waits for.
       if (priority > 0) idle?.abort();
@@ -68,7 +72,7 @@ export function createRequestQueue({ clock, rateLimit, send }: QueueNeeds) {
     while (entries.length > 0) {
       // Chosen after the wait, so that what has become urgent meanwhile goes first.
       if (!rateLimit.isCoolingDown()) await gap;
-      await takeMostUrgent(entries).run();
+      await takeMostUrgent(entries, clock.millis()).run();
     }
     running = false;
   }
@@ -98,9 +102,10 @@ export function createRequestQueue({ clock, rateLimit, send }: QueueNeeds) {
 }
 
 /** Among equals the one that has waited longest. */
-function takeMostUrgent(entries: Entry[]): Entry {
-  const highest = Math.max(...entries.map(({ priority }) => priority));
-  const index = entries.findIndex(({ priority }) => priority === highest);
+function takeMostUrgent(entries: Entry[], now: number): Entry {
+  const urgency = ({ priority, since }: Entry) => (priority < 0 && now - since >= IDLE_MS ? 0 : priority);
+  const highest = Math.max(...entries.map(urgency));
+  const index = entries.findIndex((entry) => urgency(entry) === highest);
   return entries.splice(index, 1)[0]!;
 }
 

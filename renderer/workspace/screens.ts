@@ -51,7 +51,8 @@ export const workspaceScreens: CreateScreenGroup = (app) => {
     },
     hasUnsaved() {
       const { displayName, handle } = form.getState();
-      return Boolean(displayName || handle);
+      // What wasn't sent is known to this window alone.
+      return Boolean(displayName || handle) || desk.sender.toast.failures.getState().length > 0;
     },
     takeReload() {
       const isInFront =

@@ -27,7 +27,7 @@ export interface Reload {
 
 interface Needs {
   page: Pick<Page, 'reload'>;
-  session: Pick<Session, 'state'>;
+  session: Pick<Session, 'state' | 'isAtWork'>;
   texts: () => Texts;
   /** Whether an open dialog holds what nobody has saved. */
   hasOpenDraft: () => boolean;
@@ -52,9 +52,15 @@ export function createReload({ page, session, texts, hasOpenDraft }: Needs): Rel
       // What waits for its owner would be gone.
       if (session.state.getState().ended) return;
       if (groups.some((group) => group.takeReload?.())) return;
-      reloadWhen(hasOpenDraft() || groups.some((group) => group.hasUnsaved?.()), {
+      const isAtWork = session.isAtWork();
+      reloadWhen(isAtWork || hasOpenDraft() || groups.some((group) => group.hasUnsaved?.()), {
         title: say('Reload Dovra?', 'Ladda om Dovra?'),
-        text: say('What you entered and did not save is lost.', 'Det du skrev men inte sparade försvinner.'),
+        text: isAtWork
+          ? say(
+              'Messages are still being sent. They may not arrive, and what you did not save is lost.',
+              'Meddelanden håller på att skickas. De kanske inte kommer fram, och det du inte sparade försvinner.',
+            )
+          : say('What you entered and did not save is lost.', 'Det du skrev men inte sparade försvinner.'),
         reload: () => page.reload(),
       });
     },

@@ -39,12 +39,16 @@ export interface Session {
   suspend(): void;
   /** Goes on after a session that has ended. False when somebody else has signed in. */
   resume(payload: AuthPayload): boolean;
+  /** For what the service refused because the session was over. */
+  onceResumed(goOn: () => void): void;
   /** Takes over a changed user or agency. */
   merge(change: Partial<AuthState>): void;
   /** Ends the session once everything has been finished that was to be. */
   logout(): Promise<void>;
   /** Work that needs the session to its end, such as booking what was sent. */
   finishFirst<Result>(work: Promise<Result>): Promise<Result>;
+  /** Whether such work is under way. */
+  isAtWork(): boolean;
 }
 
 interface Dependencies {
@@ -163,6 +167,13 @@ export function createSession({ onSignedOut, onEnded, ...world }: Dependencies):
       state.setState({ auth: { ...signedOut, ...payload, ready: true }, ended: null });
       return true;
     },
+    onceResumed(goOn) {
+      const stop = state.subscribe(({ ended }, before) => {
+        if (ended || !before.ended || !isSignedIn()) return;
+        stop();
+        goOn();
+      });
+    },
     retry() {
       endWait();
       attempt++;
@@ -201,6 +212,7 @@ export function createSession({ onSignedOut, onEnded, ...world }: Dependencies):
         unfinished.delete(work);
       }
     },
+    isAtWork: () => unfinished.size > 0,
   };
 }
 

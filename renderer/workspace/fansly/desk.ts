@@ -39,7 +39,7 @@ export interface Desk {
   scripts: ScriptList;
   state: StoreApi<DeskState>;
   openScriptPreview: (script: ScriptRow) => void;
-  /** Gives the page in front a fresh start, after a question when something stands in its message field. */
+  /** Gives the page in front a fresh start, after a question when that would lose a message or half of one. */
   reloadPage: () => void;
   /** Sends what the preview holds. What fails is there again when its script is next picked in that chat. */
   sendPreview: (chat: OpenChat, draft: ScriptDraft) => Promise<boolean>;
@@ -106,7 +106,8 @@ export function createDesk(app: AppWindow, scripts: ScriptList): Desk {
       state.setState({ preview: { chat, script, unsent: draft }, chatTool: null });
     },
     reloadPage() {
-      const page = pages.element(front.getState().creatorId);
+      const { creatorId } = front.getState();
+      const page = pages.element(creatorId);
       if (!page) return;
       const { say } = app.texts();
       const asked = runInPage(page, typedText).catch(() => '');
@@ -114,18 +115,21 @@ export function createDesk(app: AppWindow, scripts: ScriptList): Desk {
       const silence = new Promise<string>(
         (resolve) => void environment.clock.after(ANSWER_MS, () => resolve('')),
       );
-      void Promise.race([asked, silence]).then((typed) =>
-        app.reload.reloadWhen(typed !== '', {
+      void Promise.race([asked, silence]).then((typed) => {
+        const isSending = sender.isSending(creatorId);
+        app.reload.reloadWhen(typed !== '' || isSending, {
           title: say('Reload the Fansly page?', 'Ladda om Fansly-sidan?'),
-          text: say(
-            'What stands in its message field is lost.',
-            'Det som står i meddelandefältet försvinner.',
-          ),
+          text: isSending
+            ? say(
+                'A message is still being sent. It may not arrive.',
+                'Ett meddelande håller på att skickas. Det kanske inte kommer fram.',
+              )
+            : say('What stands in its message field is lost.', 'Det som står i meddelandefältet försvinner.'),
           reload: () => page.reload(),
           // Whoever was writing there goes on.
           onClosed: () => page.focusPage(),
-        }),
-      );
+        });
+      });
     },
     async sendPreview(chat, draft) {
       const isSent = await sender.sendScriptToOpenChat(chat, draft, () => state.setState({ preview: null }));

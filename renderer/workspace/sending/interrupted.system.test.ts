@@ -66,7 +66,11 @@ test('whatever interrupts a send, its fan gets one message or none, nobody else 
       { ...patient, interval: 500 },
     );
   const interrupt = {
-    Reload: () => me.click('Reload'),
+    async Reload() {
+      await me.click('Reload');
+      await me.sees('A message is still being sent.');
+      await me.click('Reload');
+    },
     'a crash': async () => {
       // Its process can't answer any more.
       ((await findPage()) as ChromiumPage).session.send('Page.crash').catch(() => undefined);

@@ -13,15 +13,15 @@ export interface ScriptUse {
 
 /**
  * Tells the service of a script that has gone out: first the offer, then the message that proves it sent. In the other
- * order the offer would wait for a message that is already known.
+ * order the offer would wait for a message that is already known. False when nobody is signed in any more.
  */
 export async function recordUse(
   service: Service,
   { script, chat: { creatorId, groupId, fan }, ...sent }: ScriptUse,
   message: SentMessage | undefined,
-): Promise<void> {
+): Promise<boolean> {
   const displayName = fan.name || fan.handle;
-  await service.send(`/api/scripts/${script.id}/use`, {
+  const { status } = await service.send(`/api/scripts/${script.id}/use`, {
     method: 'POST',
     body: {
       body: sent.body,
@@ -36,9 +36,10 @@ export async function recordUse(
       attachmentIds: message?.attachmentIds ?? [],
     },
   });
+  if (status === 401) return false;
   const group = message?.groupId || groupId;
   // Without the account a second fan of the same name would come into being.
-  if (!message || !group || !fan.accountId) return;
+  if (!message || !group || !fan.accountId) return true;
   await service.send('/api/messages/bulk', {
     method: 'POST',
     body: {
@@ -54,4 +55,5 @@ export async function recordUse(
       ],
     },
   });
+  return true;
 }

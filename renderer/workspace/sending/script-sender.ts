@@ -32,6 +32,8 @@ export interface ScriptSender {
   toast: ScriptToast;
   /** Sends to the chat that the draft was made for, whichever is open by then. `onStart` hears when nothing stands in the way any more. */
   sendScriptToOpenChat(chat: OpenChat, draft: ScriptDraft, onStart?: () => void): Promise<boolean>;
+  /** Whether the creator's page still sends something, or is to send it next. */
+  isSending(creatorId: number): boolean;
 }
 
 interface SenderNeeds {
@@ -45,17 +47,23 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
   const { clock, bridge } = environment;
   const toast = createScriptToast(clock);
   /** A page sends one message at a time. What comes meanwhile waits for the end of the last one. */
-  const turns = new Map<number, Promise<unknown>>();
+  const turns = new Map<number, Promise<void>>();
   /** For a second click on the same, the page answers with the message that it has just sent. */
   const booked = new Set<string>();
+  /** The failure that tells of a text on the clipboard. While it stands, no other text takes that one's place. */
+  let copied = 0;
 
   /** Answers how to end it. */
   async function takeTurn(creatorId: number): Promise<() => void> {
     const before = turns.get(creatorId);
     let end = () => {};
-    turns.set(creatorId, new Promise<void>((resolve) => (end = resolve)));
+    const turn = new Promise<void>((resolve) => (end = resolve));
+    turns.set(creatorId, turn);
     await before;
-    return end;
+    return () => {
+      end();
+      if (turns.get(creatorId) === turn) turns.delete(creatorId);
+    };
   }
 
   function tell(event: Omit<DiagnosticsEvent, 'category' | 'creatorId'>) {
@@ -95,14 +103,29 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
     if (result.missingMedia?.length) return fail(missing(result.missingMedia));
     const advice = adviceOn(result);
     if (advice) return fail(isFull ? `${text} (${reason}) ${advice}` : `${advice} (${reason})`);
+    if (isFull) return fail(`${text} (${reason})`);
     // The page sends nothing of this any more, so that it can't arrive twice.
-    if (!isFull) await navigator.clipboard?.writeText(body).catch(() => undefined);
-    fail(`${!isFull && wasRefused(result) ? refused() : text} (${reason})`);
+    const isCopied = await copy(body);
+    const needsCopy = stageText(result, { mediaWanted, priced }) === 'scriptCopiedFallback';
+    const told = wasRefused(result) ? refused() : needsCopy && !isCopied ? kept() : text;
+    const failure = fail(`${told} (${reason})`);
+    if (isCopied) copied = failure;
   }
 
-  /** Several may be on their way at once, so each notice begins with the fan whom it is about. */
+  /** The browser refuses while the keyboard is in a Fansly page. */
+  async function copy(body: string): Promise<boolean> {
+    if (toast.failures.getState().some(({ id }) => id === copied)) return false;
+    const { clipboard } = navigator as Partial<Navigator>;
+    const done = clipboard?.writeText(body).then(
+      () => true,
+      () => false,
+    );
+    return (await done) ?? false;
+  }
+
+  /** Several may be on their way at once, so each notice begins with the fan whom it is about. Names aren't unique. */
   const about = ({ fan }: OpenChat, text: string) =>
-    `${fan.name || fan.handle || texts().say('This fan', 'Kunden')}: ${text}`;
+    `${[fan.name, fan.handle].filter(Boolean).join(' ') || texts().say('This fan', 'Kunden')}: ${text}`;
 
   const notOpen = () =>
     texts().say(
@@ -124,6 +147,12 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
       'Inte skickat: Fansly nekade meddelandet. Din text finns kvar. Försök igen om en stund.',
     );
 
+  const kept = () =>
+    texts().say(
+      'Not sent. Your text is kept: choose the script again in this chat.',
+      'Inte skickat. Din text finns kvar: välj scriptet igen i den här chatten.',
+    );
+
   /** What to do about a failure, where the usual advice would be wrong. */
   function adviceOn(result: StageResult): string {
     const { say } = texts();
@@ -142,6 +171,7 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
 
   return {
     toast,
+    isSending: (creatorId) => turns.has(creatorId),
     sendScriptToOpenChat: (...message) => session.finishFirst(send(...message)),
   };
 
@@ -249,10 +279,11 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
       const message = sentMessageOf(result);
       if (message && booked.has(message.messageId)) return true;
       if (message) booked.add(message.messageId);
-      void session
-        .finishFirst(recordUse(service, use, message))
-        .then(() => scripts.reload())
-        .catch(() => undefined);
+      const book = async () => {
+        if (await recordUse(service, use, message)) await scripts.reload();
+        else session.onceResumed(() => void session.finishFirst(book()).catch(() => undefined));
+      };
+      void session.finishFirst(book()).catch(() => undefined);
       return true;
     } catch (error) {
       tell({

@@ -91,7 +91,7 @@ test.each([
   expect(places).toEqual(Array(stagings).fill('501'));
   const [failure] = desk.sender.toast.failures.getState();
   if (stagings) expect(failure).toBeUndefined();
-  else expect(failure?.text).toMatch(/^Sam: Nothing was sent: this message needs its chat/);
+  else expect(failure?.text).toMatch(/^Sam @sam: Nothing was sent: this message needs its chat/);
   expect(page.focusPage).not.toHaveBeenCalled();
 });
 
@@ -105,7 +105,7 @@ test('a failure stands until it is dismissed, whatever is sent next, and names w
   await world.clock.pass(60_000);
   const { toast } = desk.sender;
   const { failures } = toast;
-  expect(failures.getState()).toMatchObject([{ text: expect.stringMatching(/^Sam: .*“beach\.mp4”/) }]);
+  expect(failures.getState()).toMatchObject([{ text: expect.stringMatching(/^Sam @sam: .*“beach\.mp4”/) }]);
   toast.dismiss(failures.getState()[0]!.id);
   expect(failures.getState()).toEqual([]);
 });
@@ -237,7 +237,7 @@ test.each([
   ['stage_timeout', {}, 'may have arrived'],
   ['stage_timeout', { sent: false }, 'Copied to clipboard'],
 ])('words that failed with %s %j are told as “%s”', async (reason, more, told) => {
-  vi.stubGlobal('navigator', {});
+  vi.stubGlobal('navigator', { clipboard: { writeText: async () => undefined } });
   onTestFinished(() => void vi.unstubAllGlobals());
   const texts: string[] = [];
   const { world } = await send(
@@ -258,6 +258,65 @@ test.each([
   );
   expect(texts.filter(Boolean).at(-1)).toContain(told);
   expect(world.sent('POST /api/scripts/4/use')).toEqual([]);
+});
+
+test('of several texts that failed one is on the clipboard, and only its notice says so', async () => {
+  let clipboard = '';
+  const writeText = async (text: string) => {
+    if (text.includes('far')) throw new Error('Document is not focused');
+    clipboard = text;
+  };
+  vi.stubGlobal('navigator', { clipboard: { writeText } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const stageFanslyComposer = async () => ({ ok: false, reason: 'text_not_filled', sent: false });
+  const { desk } = await openDesk({ bridge: { stageFanslyComposer } });
+  const { toast } = desk.sender;
+  for (const body of ['from afar', 'one', 'two'])
+    await desk.sendPreview(desk.front.getState().chat!, { ...draft, body });
+  const told = () => toast.failures.getState().map(({ text }) => /kept|Copied/.exec(text)?.[0]);
+  expect([clipboard, told()]).toEqual(['one', ['kept', 'Copied', 'kept']]);
+  toast.dismiss(toast.failures.getState()[1]!.id);
+  await desk.sendPreview(desk.front.getState().chat!, { ...draft, body: 'three' });
+  expect([clipboard, told()[0]]).toEqual(['three', 'Copied']);
+});
+
+test('what was sent while the session ended is booked after the next sign-in', async () => {
+  const use = { status: 401, body: {} };
+  const { app, desk, world } = await openDesk({
+    bridge: { stageFanslyComposer: async () => ({ ok: true, sent: true, delivery: { messageId: '777' } }) },
+    routes: { 'POST /api/scripts/4/use': use },
+  });
+  const { user, agency } = app.session.state.getState().auth;
+  await desk.sender.sendScriptToOpenChat(desk.front.getState().chat!, draft);
+  await vi.waitFor(() => expect(world.sent('POST /api/scripts/4/use')).toHaveLength(1));
+  await world.clock.pass(0);
+  app.session.state.setState({ ended: { reason: '' } });
+  expect(world.sent('POST /api/messages/bulk')).toEqual([]);
+  use.status = 200;
+  app.session.resume({ authenticated: true, user, agency } as never);
+  await vi.waitFor(() => expect(world.sent('POST /api/messages/bulk')).toHaveLength(1));
+});
+
+test('a reload that would stop a message on its way asks first', async () => {
+  let answer = (_result: object) => {};
+  const stageFanslyComposer = () => new Promise<any>((resolve) => (answer = resolve));
+  const { app, desk, page } = await openDesk({ bridge: { stageFanslyComposer } });
+  const reload = vi.fn();
+  Object.assign(page, { reload, run: async () => '' });
+  const asked: string[] = [];
+  app.reload.askWith(({ text }) => asked.push(text));
+  const sent = desk.sender.sendScriptToOpenChat(desk.front.getState().chat!, draft);
+  desk.reloadPage();
+  app.reload.hear([]);
+  await vi.waitFor(() => expect(asked).toHaveLength(2));
+  expect(asked).toEqual([
+    expect.stringContaining('still being sent'),
+    expect.stringContaining('still being sent'),
+  ]);
+  answer({ ok: true, sent: true });
+  await sent;
+  desk.reloadPage();
+  await vi.waitFor(() => expect(reload).toHaveBeenCalledOnce());
 });
 
 test('a long send is told of until it ends, and what was written for it is kept when it fails', async () => {

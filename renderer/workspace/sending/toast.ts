@@ -14,7 +14,8 @@ export interface ScriptToast {
   text: StoreApi<string>;
   /** What didn't go out, the newest first. It stands until somebody has seen it: the next send may follow at once. */
   failures: StoreApi<readonly SendFailure[]>;
-  fail(text: string): void;
+  /** Answers the failure's number. */
+  fail(text: string): number;
   dismiss(id: number): void;
   /** Takes the place of the last text for a moment. An empty one changes nothing. */
   show(text: string): void;
@@ -36,6 +37,7 @@ export function createScriptToast(clock: Clock): ScriptToast {
     fail(next) {
       const failure = { id: ++lastId, text: next };
       failures.setState((earlier) => [failure, ...earlier].slice(0, MOST_FAILURES), true);
+      return failure.id;
     },
     dismiss: (id) => failures.setState((shown) => shown.filter((failure) => failure.id !== id), true),
     show(next) {
