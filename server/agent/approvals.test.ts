@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type Machine, startAgency } from './testing/agency.ts';
 
@@ -36,24 +35,23 @@ test(
   'of two people who approve the same draft at the same moment, however slow the line, one sends it',
   slow,
   async () => {
-    const { ada, bo, ids, approve, cloud, hurry } = await startWithDrafts(1);
-    cloud.always(route, { delayMs: 1000 });
-    // Ten seconds for each save.
-    const halt = hurry(10);
-    const answers = await Promise.all([approve(ada, ids[0]!), approve(bo, ids[0]!)]);
-    halt();
+    const { ada, bo, ids, approve, cloud, during } = await startWithDrafts(1);
+    cloud.always(route, { delayMs: 10_000 });
+    const answers = await during(Promise.all([approve(ada, ids[0]!), approve(bo, ids[0]!)]));
     expect(answers.map(({ status }) => status).sort()).toEqual([200, 409]);
   },
 );
 
 test('five approvals within moments share two uploads', slow, async () => {
-  const { ada, ids, approve, cloud, uploads } = await startWithDrafts(5);
-  cloud.always(route, { delayMs: 500 });
-  const answers = await Promise.all(
-    ids.map(async (id, index) => {
-      await sleep(index * 50);
-      return approve(ada, id);
-    }),
+  const { ada, ids, approve, cloud, uploads, during, sleep } = await startWithDrafts(5);
+  cloud.always(route, { delayMs: 5000 });
+  const answers = await during(
+    Promise.all(
+      ids.map(async (id, index) => {
+        await sleep(index * 500);
+        return approve(ada, id);
+      }),
+    ),
   );
   expect(answers.map(({ status, body }) => [status, body.action?.onlyLook])).toEqual(
     ids.map(() => [200, false]),

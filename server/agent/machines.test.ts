@@ -1,5 +1,4 @@
-import { setTimeout as sleep } from 'node:timers/promises';
-import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import type { CloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { type Machine, type Random, randomOf, round, second, startAgency } from './testing/agency.ts';
 
@@ -104,27 +103,23 @@ test(
     const route = 'PUT /desktop-state';
     let goOn!: () => void;
     const until = new Promise<void>((resolve) => (goOn = resolve));
-    const saves = agency.cloud.callsTo(route).length;
     agency.cloud.always(route, { until });
     ada.service.db.run("UPDATE creators SET gender = 'other'");
     const saving = agency.save(ada);
-    await vi.waitUntil(() => agency.cloud.callsTo(route).length > saves);
+    await agency.wait(second);
     expect(await agency.askForOrders(ada)).toEqual([]);
 
     agency.asks('400000000', 'how was your day?');
     await agency.wait(100 * second);
     await agency.readInbox(ada);
-    const orders = agency.askForOrders(ada);
-    const isWaiting = () => ada.service.db.value(`SELECT COUNT(*) FROM ai_agent_drafts`) === 1;
-    await vi.waitUntil(isWaiting);
-    await sleep(100);
-    await agency.wait(60 * second);
-    expect(await orders).toEqual([]);
+    const asked = agency.now();
+    expect(await agency.during(agency.askForOrders(ada))).toEqual([]);
+    expect(agency.now() - asked).toBeLessThanOrEqual(60 * second);
     goOn();
     agency.cloud.always(route);
-    await saving;
+    await agency.during(saving);
     await agency.wait(round);
-    expect(await agency.askForOrders(ada)).toHaveLength(1);
+    expect(await agency.during(agency.askForOrders(ada))).toHaveLength(1);
   },
 );
 

@@ -45,8 +45,9 @@ export function createMakeAgain(deps: {
   log: Log;
   tables: readonly FollowedTable[];
   bookings: readonly Booking[];
+  written: () => number | undefined;
 }) {
-  const { db, tables } = deps;
+  const { db, tables, written } = deps;
   const fansTable = tables.find(({ name }) => name === 'fans')!;
 
   const attempt = (name: string, work: () => void) =>
@@ -132,17 +133,18 @@ export function createMakeAgain(deps: {
   }
 
   /** Adds the row, or answers the one there that has a key of it. */
-  function add(agencyId: number, { name, add, isNumbered }: FollowedTable, row: Row): Row {
-    const there = db.get<Row>(add, row)!;
+  function add(agencyId: number, { name, add, meet, isNumbered }: FollowedTable, row: Row): Row {
+    const added = db.get<Row>(add, row);
+    if (!added) return db.get<Row>(meet, row)!;
     if (isNumbered) {
       // Its id may be lower than those that tell what was added here.
       db.run(
         `INSERT INTO own_changes (agency_id, table_name, row_id, is_incidental) VALUES (?, ?, ?, ?)
          ON CONFLICT DO NOTHING`,
-        [agencyId, name, there.id!, isIncidental(name)],
+        [agencyId, name, added.id!, isIncidental(name)],
       );
     }
-    return there;
+    return added;
   }
 
   /** An offer whose time of sending was put back is sent, and was a use of its script. */
@@ -166,8 +168,11 @@ export function createMakeAgain(deps: {
         const booking = deps.bookings.find((known) => known.name === name);
         if (!booking) throw new Error(`Nobody knows how to book ${name}`);
         const creatorId = idThere(ids, 'creators', creator_id);
+        const before = written();
         const eventId = eventIdOf(booking.work(db, creatorId, safeJson(input)));
         if (eventId) ids.set(`events ${event_id}`, eventId);
+        // The other device has booked it as well.
+        if (written() === before) return void db.run('DELETE FROM own_bookings WHERE id = ?', [id]);
         db.run('UPDATE own_bookings SET creator_id = ?, event_id = ?, is_sent = 0 WHERE id = ?', [
           creatorId,
           eventId,

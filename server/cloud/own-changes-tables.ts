@@ -70,6 +70,7 @@ function describe(db: Reader, name: string) {
   const key = info.filter(({ pk }) => pk).map((column) => column.name);
   const own = names.filter((column) => !counted[name]?.includes(column));
   const changeable = own.filter((column) => !key.includes(column) && column !== 'created_at');
+  const insert = `INSERT INTO ${name} (${own.join(', ')}) VALUES (${own.map((column) => `@${column}`).join(', ')})`;
   const isIt = key.map((column) => `${column} = @${column}`).join(' AND ');
   return {
     name,
@@ -79,8 +80,10 @@ function describe(db: Reader, name: string) {
     changeable,
     isIt,
     isNumbered: names.includes('id'),
-    add: `INSERT INTO ${name} (${own.join(', ')}) VALUES (${own.map((column) => `@${column}`).join(', ')})
-      ON CONFLICT DO UPDATE SET ${key[0]} = ${key[0]} RETURNING *`,
+    /** Answers nothing when there is a row with a key of it. */
+    add: `${insert} ON CONFLICT DO NOTHING RETURNING *`,
+    /** Answers that row. */
+    meet: `${insert} ON CONFLICT DO UPDATE SET ${key[0]} = ${key[0]} RETURNING *`,
     change: `UPDATE ${name} SET ${changeable.map((column) => `${column} = @${column}`).join(', ')} WHERE ${isIt}`,
     /** A row that nobody has filled in. */
     blank: db.get<Row>(

@@ -217,6 +217,37 @@ test.each<[isWorthAnUpload: boolean, change: string]>([
   expect(here.own.has(agencyId)).toBe(isWorthAnUpload);
 });
 
+test('what both machines have read is worth no second upload, nor is what has come and gone since the last', async () => {
+  const read = `
+    INSERT INTO fans (creator_id, platform_fan_id, platform_group_id) VALUES (1, '800', '80000');
+    INSERT INTO messages (creator_id, fan_id, direction, body, created_at, source_hash)
+    SELECT 1, id, 'inbound', 'hey', '2026-03-10T12:00:00.000Z', 'fansly-message:80000:900100' FROM fans WHERE platform_fan_id = '800';`;
+  const message = (hash: string, at: string) => `
+    INSERT INTO messages (creator_id, fan_id, direction, body, created_at, source_hash)
+    SELECT 1, id, 'outbound', 'heyy', '${at}', '${hash}' FROM fans WHERE platform_fan_id = '800';`;
+  there.db.exec(read + message('ondi:5:900101', '2026-03-10T12:00:01.000Z'));
+  here.db.exec(read + message('fansly-message:80000:900101', '2026-03-10T12:00:02.000Z'));
+  const payload = { type: 'tip', amountCents: 500, sourceHash: 'sale', fan: { platformFanId: '800' } };
+  for (const { own } of [here, there]) {
+    own.book(eventBooking, 1, { payload, agencyId, now: '2026-03-10T12:00:00.000Z' });
+  }
+  expect(here.own.has(agencyId)).toBe(true);
+  await here.pull(there);
+  expect(here.db.all("SELECT source_hash FROM messages WHERE direction = 'outbound'")).toEqual([
+    { source_hash: 'ondi:5:900101' },
+  ]);
+  // Only Fansly's time is news.
+  expect(here.db.all('SELECT table_name FROM own_changes WHERE NOT is_incidental')).toEqual([
+    { table_name: 'messages' },
+  ]);
+  await there.pull(here);
+  expect(there.own.has(agencyId)).toBe(false);
+  const { id } = there.db.run("INSERT INTO notes (fan_id, body) VALUES (1, 'Slip')");
+  there.db.run('DELETE FROM notes WHERE id = ?', [id]);
+  expect(there.own.has(agencyId)).toBe(false);
+  expect(warnings).toEqual([]);
+});
+
 test('an id never comes to mean another row', async () => {
   await there.pull(here);
   const add = ({ db }: typeof here, body: string) =>

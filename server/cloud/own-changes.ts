@@ -33,7 +33,7 @@ export function createOwnChanges(deps: {
   const { db } = deps;
   const tables = followedTables(db);
   const notes = createOwnNotes(db, tables);
-  const makeAgain = createMakeAgain({ ...deps, tables });
+  const makeAgain = createMakeAgain({ ...deps, tables, written: notes.written });
   noticeOlderBuilds(db);
   notes.follow();
 

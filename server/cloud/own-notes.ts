@@ -208,6 +208,8 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
 
   return {
     book,
+    /** Rises whenever a booking finds something new. */
+    written,
     ...triggers,
     readRows,
     readChanges,

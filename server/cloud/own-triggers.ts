@@ -32,6 +32,15 @@ export function createOwnTriggers(db: Store, tables: readonly FollowedTable[]) {
   const isWeighty = (name: string, event: Event) =>
     event === 'UPDATE' ? differs(weightyColumns(db, name)) : String(!isIncidental(name));
 
+  /** Of a row that has come and gone since the last save there is nothing to tell. */
+  const forgetNew = (name: string, agency: string) =>
+    `DELETE FROM own_changes WHERE table_name = '${name}' AND row_id = OLD.rowid AND NOT is_sent
+       AND (before IS NULL${
+         columns(db, name).includes('id')
+           ? ` OR OLD.id > (SELECT saved FROM own_first_ids WHERE agency_id = ${agency} AND table_name = '${name}')`
+           : ''
+       });`;
+
   function trigger(name: string, event: Event, { before = 'NULL', counted = '' } = {}): string {
     const row = event === 'INSERT' ? 'NEW' : 'OLD';
     const agency = agencyOf(db, name, row);
@@ -46,6 +55,7 @@ export function createOwnTriggers(db: Store, tables: readonly FollowedTable[]) {
         INSERT INTO own_changes (agency_id, table_name, row_id, before, is_incidental)
         VALUES (${agency}, '${name}', ${row}.rowid, ${before}, NOT (${weighty}))
         ON CONFLICT DO UPDATE SET is_incidental = false WHERE is_incidental AND NOT excluded.is_incidental;
+        ${event === 'DELETE' ? forgetNew(name, agency) : ''}
       END;`;
   }
 

@@ -3,6 +3,7 @@ import type { Clock } from '../base/clock.ts';
 import type { Book, Booking } from '../store/booking.ts';
 import type { Reader } from '../store/database.ts';
 import type { Settlement } from '../store/settlement.ts';
+import { settleAgentCopies } from './chats/agent-copies.ts';
 import { createDraftRoutes } from './chats/extension-socket-drafts.ts';
 import type { ExtensionTabs } from './chats/extension-socket-tabs.ts';
 import { createMessageRoutes } from './chats/messages.ts';
@@ -48,6 +49,7 @@ export const bookings = [
  * records that it settles.
  */
 export const settlements: readonly Settlement[] = [
+  settleAgentCopies,
   settleTags,
   settleScriptMedia,
   settleBuyers,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { setTimeout as reallySleep } from 'node:timers/promises';
 import { type Line, type Speed, openLine } from './line.ts';
 
 /** One request as it arrived. Paths of the account service are given without its base, e.g. `PUT /desktop-state`. */
@@ -51,7 +51,9 @@ const longestKeptBody = 4_000_000;
  * and `always` script what a test needs, and `calls` has all that arrived. Machines may reach it through lines of their
  * own, which are slow or break.
  */
-export async function startCloudStandIn() {
+export async function startCloudStandIn({
+  sleep = reallySleep,
+}: { sleep?: (ms: number) => Promise<unknown> } = {}) {
   const accounts = new Map<string, Account>();
   const sessions = new Map<string, string>();
   const workspaces = new Map<string, Workspace>();

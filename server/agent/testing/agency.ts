@@ -1,10 +1,9 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import { expect } from 'vitest';
 import type { OndiDeliveryAction } from '../../../shared/agent.ts';
-import type { Line } from '../../../testing/cloud/line.ts';
 import { startCloudStandIn } from '../../../testing/cloud/stand-in.ts';
 import { cloudOnly, sessionCookie } from '../../testing/cloud-service.ts';
-import { type FakeClock, fakeClock } from '../../testing/fake-clock.ts';
+import type { FakeClock } from '../../testing/fake-clock.ts';
+import { createSharedTime } from '../../testing/shared-time.ts';
 import { type Caller, type TestService, caller, startTestService } from '../../testing/test-service.ts';
 
 // Several machines of one agency answer the same fans by themselves. Their pages here look for nothing but an earlier
@@ -33,18 +32,17 @@ export interface Machine {
   agencyId: number;
   creatorId: number;
   isCutOff: boolean;
-  /** To the cloud. As fast as this computer until a test says otherwise. */
-  line: Pick<Line, 'rates' | 'carried' | 'halt' | 'release'>;
+  /** How many bytes its line to the cloud takes in a second. */
+  lineSpeed: number;
 }
 
 export type Random = (below: number) => number;
 
 export async function startAgency(random: Random, { modelMs = 0 } = {}) {
-  const cloud = await startCloudStandIn();
+  const time = createSharedTime('2026-09-10T10:00:00.000Z');
+  const { now, sleep } = time;
+  const cloud = await startCloudStandIn({ sleep });
   for (const email of emails) cloud.account({ email, agency: 'North' });
-  const noon = Date.parse('2026-09-10T10:00:00.000Z');
-  let passed = 0;
-  const now = () => noon + passed;
   const messages: Message[] = [];
   const sales: { fan: string; cents: number; at: number; medium: string }[] = [];
   let lastId = 900_000_000;
@@ -61,22 +59,33 @@ export async function startAgency(random: Random, { modelMs = 0 } = {}) {
     riskLevel: 'low',
   });
 
+  /** The same request, which leaves as fast as the machine's line takes it. */
+  function onLine(machine: Machine, request: RequestInit = {}): RequestInit {
+    if (!(request.body instanceof ReadableStream) || machine.lineSpeed === Infinity) return request;
+    const slowly = new TransformStream<Uint8Array, Uint8Array>({
+      async transform(piece, output) {
+        await sleep((piece.length / machine.lineSpeed) * 1000);
+        output.enqueue(piece);
+      },
+    });
+    return { ...request, body: request.body.pipeThrough(slowly) };
+  }
+
   async function start(email: string, slowBy: number): Promise<Machine> {
-    const clock = fakeClock(new Date(now() - slowBy).toISOString());
-    const line = await cloud.line();
-    const machine = { email, clock, isCutOff: false, line } as unknown as Machine;
+    const clock = time.clock(slowBy);
+    const machine = { email, clock, isCutOff: false, lineSpeed: Infinity } as Machine;
     machine.service = await startTestService({
       clock,
       env: {
-        ...line.env,
+        ...cloud.env,
         ...cloudOnly,
         DOVRA_AGENT_PILOT_HANDLE: 'lark',
         DOVRA_FANSLY_AUTOMATION_APPROVED: '1',
       },
       http: async (url, request) => {
         if (machine.isCutOff) throw new TypeError('cut off');
-        if (!(url as string).endsWith('/agent/draft')) return fetch(url, request);
-        await sleep(modelMs || random(30));
+        if (!(url as string).endsWith('/agent/draft')) return fetch(url, onLine(machine, request));
+        if (modelMs) await sleep(modelMs);
         const { messages: chat } = JSON.parse(request!.body as string);
         return Response.json({ draft: draft(chat.at(-1).body) });
       },
@@ -129,6 +138,7 @@ export async function startAgency(random: Random, { modelMs = 0 } = {}) {
   await save(first);
   const machines = [first];
   for (const email of emails.slice(1)) machines.push(await start(email, (random(300) - 150) * second));
+  let isOver = false;
 
   function write(message: Omit<Message, 'id' | 'at'>) {
     messages.push({ ...message, id: String(++lastId), at: now() });
@@ -160,12 +170,9 @@ export async function startAgency(random: Random, { modelMs = 0 } = {}) {
       messages.find(({ fan, isOurs, body }) => isOurs && fan === order.platformFanId && body === order.text);
     const fate = random(12);
     if (fate === 0) return 'lost';
-    await sleep(random(40));
-    if (fate === 2) {
-      // A page that hangs for a minute or two goes on with its work.
-      const until = now() + (1 + random(3)) * round;
-      while (now() < until) await sleep(2);
-    }
+    await sleep(random(8 * second));
+    // A page that hangs for a minute or two goes on with its work.
+    if (fate === 2) await sleep((1 + random(3)) * round);
     if (!find()) {
       const isLate = now() >= Date.parse(order.sendBefore);
       if (order.onlyLook || isLate) {
@@ -201,8 +208,8 @@ export async function startAgency(random: Random, { modelMs = 0 } = {}) {
     return (await window.post('/api/agent/cycle', { creatorId })).body.actions ?? [];
   }
 
+  /** One round of a window. */
   async function work(machine: Machine) {
-    await sleep(random(60));
     await readInbox(machine);
     for (const sale of sales) {
       await machine.service.shell.post('/api/internal/purchase', {
@@ -217,58 +224,45 @@ export async function startAgency(random: Random, { modelMs = 0 } = {}) {
     }
     const approved = random(2) === 0 ? await approve(machine) : [];
     for (const order of [...approved, ...(await askForOrders(machine))]) {
-      // The window waits no longer than this.
       const sending = send(machine, order);
       pages.add(sending);
       void sending.catch(() => undefined).then(() => pages.delete(sending));
-      const outcome = await Promise.race([sending, sleep(80)]);
-      if (outcome !== 'lost') continue;
-      // The power goes: nothing more is saved.
-      machine.isCutOff = true;
-      await machine.service.stop();
-      machines[machines.indexOf(machine)] = await start(machine.email, now() - machine.clock.millis());
-      return;
+      const patience = sleep(20 * second);
+      if ((await Promise.race([sending, patience])) === 'lost') return loseAndReplace(machine);
     }
   }
 
-  async function wait(ms: number) {
-    for (let step = 0; step < 10; step++) {
-      passed += ms / 10;
-      for (const { clock } of machines) clock.advance(ms / 10);
-      await sleep(5);
-    }
-  }
-  /** Time goes on by itself, and faster than it does, unless this computer is busy. Answers how to stop it. */
-  function hurry(times: number): () => void {
-    let last = performance.now();
-    const timer = setInterval(() => {
-      const ms = Math.min(10, performance.now() - last) * times;
-      last = performance.now();
-      passed += ms;
-      for (const { clock } of machines) clock.advance(ms);
-    }, 5);
-    return () => clearInterval(timer);
-  }
-  async function pass(rounds: number) {
-    for (let count = 0; count < rounds; count++) {
-      await Promise.all(machines.map(work));
-      await wait(round);
-    }
+  /** The power goes: nothing more is saved. */
+  async function loseAndReplace(machine: Machine) {
+    machine.isCutOff = true;
+    await machine.service.stop();
+    const next = time.standStill(start(machine.email, now() - machine.clock.millis()));
+    machines[machines.indexOf(machine)] = await next;
   }
 
-  /** Pages that still hang, or are slow where others are at work, end as well. */
-  async function passUntilQuiet() {
-    while (pages.size) await pass(1);
+  /** Each window does its rounds, whatever the others are at. */
+  async function workUntil(isDone: () => boolean, longestMs: number): Promise<void> {
+    const rounds = machines.map(async (_, index) => {
+      await sleep(random(round));
+      for (; !isOver; await sleep(round)) await work(machines[index]!);
+    });
+    const end = now() + longestMs;
+    isOver = false;
+    while (!isDone() && now() < end) await time.pass(second);
+    isOver = true;
+    await time.during(Promise.all([...rounds, ...pages]));
   }
 
   /** Until every fan has that many answers, and a while longer, in which one more could come. */
   async function passUntilAnswered(answers: Record<string, number>) {
     const isDone = () => Object.entries(answers).every(([fan, count]) => answersTo(fan).length >= count);
-    for (let rounds = 0; rounds < 40 && !isDone(); rounds++) await pass(1);
-    await pass(4);
-    await passUntilQuiet();
+    const begin = now();
+    await workUntil(isDone, 20 * 60 * second);
+    const took = now() - begin;
+    await workUntil(() => false, 4 * round);
     const given = Object.keys(answers).map((fan) => [fan, answersTo(fan).length]);
     expect(Object.fromEntries(given)).toEqual(answers);
+    return took;
   }
   const answersTo = (fan: string) =>
     messages.filter((message) => message.fan === fan && message.isOurs && !message.isNudge);
@@ -278,8 +272,9 @@ export async function startAgency(random: Random, { modelMs = 0 } = {}) {
     machines,
     messages,
     now,
-    wait,
-    hurry,
+    wait: time.pass,
+    during: time.during,
+    sleep,
     write,
     openWindow,
     readInbox,
@@ -297,8 +292,7 @@ export async function startAgency(random: Random, { modelMs = 0 } = {}) {
       sales.push({ fan, cents: 2500, at: now(), medium: offer?.medium ?? 'unknown' });
     },
     async stop() {
-      await passUntilQuiet();
-      for (const { service } of machines) await service.stop();
+      await time.during(Promise.all(machines.map(({ service }) => service.stop())));
       await cloud.stop();
     },
   };

@@ -1,5 +1,6 @@
 import { parseInstant } from '../../base/clock.ts';
 import type { Writer } from '../../store/database.ts';
+import type { Settlement } from '../../store/settlement.ts';
 
 // What the agent sends is recorded at once, by this machine's clock. The inbox shows the same message again later.
 
@@ -54,3 +55,26 @@ export function agentCopies(db: Writer, fanId: number): (copy: FanslyMessage) =>
     return true;
   };
 }
+
+/** One machine has sent a message, and another had read it in the chat before it heard of that. */
+export const settleAgentCopies: Settlement = {
+  name: 'copies of the agent’s messages',
+  settle(db, agencyId) {
+    const copies = db.all<{ ownId: number; ownTime: string; id: number; createdAt: string }>(
+      `SELECT own.id AS ownId, own.created_at AS ownTime, copy.id, copy.created_at AS createdAt
+       FROM creators c
+       JOIN messages own ON own.creator_id = c.id AND own.source_hash GLOB 'ondi:*:[0-9]*'
+         AND own.created_at >= (SELECT date(MAX(created_at), '-2 days') FROM messages WHERE creator_id = c.id)
+       JOIN fans f ON f.id = own.fan_id
+       JOIN messages copy ON copy.creator_id = c.id AND copy.fan_id = f.id AND copy.source_hash =
+         'fansly-message:' || f.platform_group_id || substr(own.source_hash, 5 + instr(substr(own.source_hash, 6), ':'))
+       WHERE c.agency_id = ?`,
+      [agencyId],
+    );
+    for (const { ownId, ownTime, id, createdAt } of copies) {
+      db.run('DELETE FROM messages WHERE id = ?', [id]);
+      if (ownTime !== createdAt)
+        db.run('UPDATE messages SET created_at = ? WHERE id = ?', [createdAt, ownId]);
+    }
+  },
+};
