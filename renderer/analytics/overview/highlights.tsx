@@ -37,6 +37,7 @@ export function Highlights({ dashboard, figures, day, onOpen }: HighlightsProps)
         );
   const amountOf = (earner: Earner | null, none: string) => (earner ? formatCents(earner.total_cents) : none);
   const nameOf = (earner: Earner | null) => earner?.display_name || earner?.handle || '-';
+  const { topFan } = yesterdayHighlights;
   const cards = [
     {
       title: say('Workspace insight', 'Arbetsyteinsikt'),
@@ -61,10 +62,7 @@ export function Highlights({ dashboard, figures, day, onOpen }: HighlightsProps)
         say('No fan purchase was synced yesterday', 'Inget fan-köp har synkats för igår'),
       ),
       action: say('Open chat', 'Öppna chatt'),
-      open: () =>
-        yesterdayHighlights.topFan
-          ? navigation.openChat(yesterdayHighlights.topFan)
-          : navigation.openFansly(),
+      open: topFan && (() => navigation.openChat(topFan)),
     },
     {
       title: say('Top model yesterday', 'Toppmodell igår'),
@@ -84,7 +82,7 @@ export function Highlights({ dashboard, figures, day, onOpen }: HighlightsProps)
           <h2>{title}</h2>
           {value && <strong>{value}</strong>}
           <p>{note}</p>
-          <Button size="xs" variant="default" onClick={open}>
+          <Button size="xs" variant="default" disabled={!open} onClick={open ?? undefined}>
             {action}
           </Button>
         </Panel>
