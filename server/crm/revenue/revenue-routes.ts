@@ -16,6 +16,8 @@ import {
   clearCreatorMonthStats,
   isMonthAmongKnownDays,
   parseRevenueSnapshotPayload,
+  stampSync,
+  storeDay,
 } from './revenue-snapshots.ts';
 import { roundMonths } from './month-rounding.ts';
 import { addLaterSales } from './revenue-ledger.ts';
@@ -132,11 +134,11 @@ const isLiveBatch = ({ source }: JsonObject) => liveSources.batch.includes(toTex
 export const batchBooking = {
   name: 'income of many days',
   work(db: Writer, creatorId: number, { body, millis }: IncomeReport) {
-    const clock = stoppedAt(millis);
     const calendar = creatorCalendar(db, creatorId);
     const today = calendar.dayOf(millis);
+    const now = stoppedAt(millis).now();
     const told = readToldPeriod(body.told);
-    if (isLiveBatch(body)) markConnected(db, creatorId, clock.now());
+    if (isLiveBatch(body)) markConnected(db, creatorId, now);
     // Another machine may have brought another zone meanwhile. Then the next sync counts these days anew.
     const isOfZone = !body.told || told?.timeZone === calendar.timeZone;
     const days = (isOfZone ? rowsOf(body) : []).map(
@@ -154,12 +156,13 @@ export const batchBooking = {
       // A told period has emptied its days already.
       if (replaceMonth === true && !told) clearCreatorMonthStats(db, creatorId, today);
       if (figures.day === toldFurther) continue;
-      applyRevenueSnapshotAbsolute(db, creatorId, figures, clock.now());
+      storeDay(db, creatorId, figures, now);
     }
+    stampSync(db, creatorId, now);
     roundMonths(db, creatorId, inDollars);
     if (isTold && !toldFurther) addLaterSales(db, creatorId, told);
     if (typeof body.lifetimeTotalCents === 'number') {
-      upsertCreatorLifetimeRevenue(db, creatorId, { total: toCents(body.lifetimeTotalCents) }, clock.now());
+      upsertCreatorLifetimeRevenue(db, creatorId, { total: toCents(body.lifetimeTotalCents) }, now);
     }
   },
   together(later, earlier) {

@@ -88,14 +88,27 @@ const sum = (figures: BucketFigures) => Object.values(figures).reduce((total, va
 export function applyRevenueSnapshotAbsolute(
   db: Writer,
   creatorId: number,
-  { day, currency, totals, units }: RevenueSnapshot,
+  snapshot: RevenueSnapshot,
   now: string,
 ): AppliedSnapshot {
-  const deltaSummary = perBucket((figure) => totals[figure]);
-  const totalCents = totals.totalCents || sum(deltaSummary);
   db.transaction(() => {
-    db.run(
-      `INSERT INTO daily_stats (creator_id, day, currency, total_cents, subscription_cents, media_cents,
+    storeDay(db, creatorId, snapshot, now);
+    stampSync(db, creatorId, now);
+  });
+  return { deltaSummary: perBucket((figure) => snapshot.totals[figure]), appliedCount: 1 };
+}
+
+/** The same without a word of the sync. A history has hundreds of days. */
+export function storeDay(
+  db: Writer,
+  creatorId: number,
+  { day, currency, totals, units }: RevenueSnapshot,
+  now: string,
+): void {
+  const { totalCents: told, ...kinds } = totals;
+  const totalCents = told || sum(kinds);
+  db.run(
+    `INSERT INTO daily_stats (creator_id, day, currency, total_cents, subscription_cents, media_cents,
          tip_cents, live_cents, locked_text_cents, adjusted_cents, remainder, updated_at)
        VALUES (@creatorId, @day, @currency, @totalCents, @subscriptionCents, @mediaCents,
          @tipCents, @liveCents, @lockedTextCents, @adjustedCents, @remainder, @now)
@@ -109,19 +122,16 @@ export function applyRevenueSnapshotAbsolute(
          adjusted_cents = excluded.adjusted_cents,
          remainder = excluded.remainder,
          updated_at = excluded.updated_at`,
-      {
-        ...deltaSummary,
-        totalCents,
-        remainder: units === undefined ? 0 : units - totalCents * 10,
-        creatorId,
-        day,
-        currency,
-        now,
-      },
-    );
-    stampSync(db, creatorId, now);
-  });
-  return { deltaSummary, appliedCount: 1 };
+    {
+      ...kinds,
+      totalCents,
+      remainder: units === undefined ? 0 : units - totalCents * 10,
+      creatorId,
+      day,
+      currency,
+      now,
+    },
+  );
 }
 
 /**
@@ -166,7 +176,7 @@ const storedDay = (db: Reader, creatorId: number, day: string, currency: string)
     currency,
   ]);
 
-const stampSync = (db: Writer, creatorId: number, now: string) =>
+export const stampSync = (db: Writer, creatorId: number, now: string) =>
   db.run('UPDATE creators SET last_sync_at = ? WHERE id = ?', [now, creatorId]);
 
 /** A page that shows the whole month reports it as its first day. */
