@@ -24,6 +24,8 @@ interface Earning {
 
 interface Machine {
   clock: FakeClock;
+  /** What time it really is there. */
+  time: () => number;
   service: TestService;
   window: Caller;
   agencyId: number;
@@ -51,6 +53,9 @@ async function arrived() {
   do await settled();
   while (onTheirWay);
 }
+
+const earn = (timestamp: number, type: number, totalNet: number) =>
+  list.push({ timestamp, type, totalNet, totalGross: Math.round(totalNet * 1.25) });
 
 beforeEach(async () => {
   cloud = await startCloudStandIn();
@@ -87,10 +92,14 @@ function months() {
   return { response: [...sums.values()] };
 }
 
-async function sitDown(email: string, zone: string, offBy: number): Promise<Machine> {
+async function sitDown(
+  email: string,
+  zone: string,
+  { offBy = 0, env: more = {} }: { offBy?: number; env?: NodeJS.ProcessEnv } = {},
+): Promise<Machine> {
   const clock = fakeClock(new Date(now).toISOString(), arrived);
   clock.turn(offBy);
-  const env = { ...cloud.env, ...cloudOnly, TZ: zone };
+  const env = { ...cloud.env, ...cloudOnly, TZ: zone, ...more };
   const service = await startTestService({ clock, env, http: (...request) => send(fetch(...request)) });
   const { headers, body } = await service.stranger.post('/api/auth/login', {
     email,
@@ -100,9 +109,10 @@ async function sitDown(email: string, zone: string, offBy: number): Promise<Mach
   await window.get('/api/auth/me');
   const agencyId = body.agency.id as number;
   const creators = async () => (await send(service.shell.get('/api/internal/creators'))).body.creators;
+  const time = () => clock.millis() - offBy;
   const { engine } = await setUp({
     clock,
-    now: () => clock.millis() - offBy,
+    now: time,
     listed: creators,
     async answer(path, sent) {
       const [{ id }] = await creators();
@@ -112,7 +122,7 @@ async function sitDown(email: string, zone: string, offBy: number): Promise<Mach
     },
     visit(page, url) {
       if (url !== earningsPage) return;
-      const address = `${api}/stats?before=${clock.millis() - offBy}&after=0&limit=1000&offset=0`;
+      const address = `${api}/stats?before=${time()}&after=0&limit=1000&offset=0`;
       receives(page, `${api}/monthlystats`, months());
       receives(page, address, answer(address));
     },
@@ -121,7 +131,7 @@ async function sitDown(email: string, zone: string, offBy: number): Promise<Mach
       return address ? JSON.stringify(answer(address)) : '';
     },
   });
-  machines.push({ clock, service, window, agencyId, engine });
+  machines.push({ clock, time, service, window, agencyId, engine });
   return machines.at(-1)!;
 }
 
@@ -137,49 +147,13 @@ async function work(machine: Machine) {
 }
 async function pass(ms: number) {
   now += ms;
-  for (const { clock } of machines) await clock.pass(Math.max(0, now - clock.steady()));
-  now = Math.max(now, ...machines.map(({ clock }) => clock.steady()));
+  for (const { clock, time } of machines) await clock.pass(Math.max(0, now - time()));
+  now = Math.max(now, ...machines.map(({ time }) => time()));
 }
 
-test('a month on four machines agrees with Fansly’s own list, day by day', async () => {
-  let state = 7_920;
-  const random = () => (state = (state * 48_271) % 2_147_483_647) / 2_147_483_647;
-  const earn = (timestamp: number, type: number, totalNet: number) =>
-    list.push({ timestamp, type, totalNet, totalGross: Math.round(totalNet * 1.25) });
-  for (let sale = 0; sale < 300; sale++) earn(now - sale * 5.3 * hour, 7101, 4_003 + (sale % 11) * 1_007);
-
-  cloud.account({ email: 'ada@example.com', agency: 'North' });
-  cloud.account({ email: 'bo@example.com', agency: 'North' });
-  for (const email of ['eve@example.com', 'max@example.com'])
-    cloud.account({ email, agency: 'North', role: 'manager' });
-  const ada = await sitDown('ada@example.com', 'Europe/Stockholm', 150_000);
-  await ada.window.post('/api/creators', { handle: 'one', displayName: 'One' });
-  await work(ada);
-  await sitDown('eve@example.com', 'Asia/Manila', -150_000);
-  await sitDown('max@example.com', 'Asia/Manila', 90_000);
-  await sitDown('bo@example.com', 'America/New_York', -60_000);
-
-  const end = Date.parse('2026-04-02T12:00:00Z');
-  for (let shift = 0; now < end; shift++) {
-    const before = now;
-    await pass((10 + random() * 34) * hour);
-    for (let sale = random() * 45; sale > 0; sale--) {
-      const type = [15001, 2110, 2116, 7101, 7001][Math.floor(random() * 5)]!;
-      earn(before + random() * (now - before), type, 1_001 + Math.floor(random() * 30_000));
-    }
-    if (shift % 6 === 2) earn(now - minute, 2999, -5_005);
-    if (shift % 12 === 7) earn(now - minute, 2999, -250_000);
-    await work(machines[Math.floor(random() * machines.length)]!);
-  }
-  // Whoever was away reads what is there.
-  for (const machine of [...machines, ...machines]) {
-    await pass(6 * minute);
-    await work(machine);
-  }
-  for (const { window } of machines) await window.get('/api/creators');
-  await pass(6 * minute);
-
-  const { dayOf } = calendarOf('Europe/Stockholm');
+/** Each machine has the days, the months and the whole that Fansly's list gives by the zone's calendar. */
+async function expectAgreement(timeZone: string) {
+  const { dayOf } = calendarOf(timeZone);
   const units: Record<string, number> = {};
   for (const { timestamp, totalNet } of list) {
     units[dayOf(timestamp)] = (units[dayOf(timestamp)] ?? 0) + totalNet;
@@ -203,4 +177,70 @@ test('a month on four machines agrees with Fansly’s own list, day by day', asy
       Math.round(sum(Object.values(units)) / 10),
     );
   }
+}
+
+test('a month on four machines agrees with Fansly’s own list, day by day', async () => {
+  let state = 7_920;
+  const random = () => (state = (state * 48_271) % 2_147_483_647) / 2_147_483_647;
+  for (let sale = 0; sale < 300; sale++) earn(now - sale * 5.3 * hour, 7101, 4_003 + (sale % 11) * 1_007);
+
+  cloud.account({ email: 'ada@example.com', agency: 'North' });
+  cloud.account({ email: 'bo@example.com', agency: 'North' });
+  for (const email of ['eve@example.com', 'max@example.com'])
+    cloud.account({ email, agency: 'North', role: 'manager' });
+  const ada = await sitDown('ada@example.com', 'Europe/Stockholm', { offBy: 150_000 });
+  await ada.window.post('/api/creators', { handle: 'one', displayName: 'One' });
+  await work(ada);
+  await sitDown('eve@example.com', 'Asia/Manila', { offBy: -150_000 });
+  await sitDown('max@example.com', 'Asia/Manila', { offBy: 90_000 });
+  await sitDown('bo@example.com', 'America/New_York', { offBy: -60_000 });
+
+  const end = Date.parse('2026-04-02T12:00:00Z');
+  for (let shift = 0; now < end; shift++) {
+    const before = now;
+    await pass((10 + random() * 34) * hour);
+    for (let sale = random() * 45; sale > 0; sale--) {
+      const type = [15001, 2110, 2116, 7101, 7001][Math.floor(random() * 5)]!;
+      earn(before + random() * (now - before), type, 1_001 + Math.floor(random() * 30_000));
+    }
+    if (shift % 6 === 2) earn(now - minute, 2999, -5_005);
+    if (shift % 12 === 7) earn(now - minute, 2999, -250_000);
+    await work(machines[Math.floor(random() * machines.length)]!);
+  }
+  // Whoever was away reads what is there.
+  for (const machine of [...machines, ...machines]) {
+    await pass(6 * minute);
+    await work(machine);
+  }
+  for (const { window } of machines) await window.get('/api/creators');
+  await pass(6 * minute);
+
+  await expectAgreement('Europe/Stockholm');
+});
+
+test('another zone has every day counted again, on all machines', async () => {
+  // More than one sync reads.
+  for (let sale = 0; sale < 700; sale++) earn(now - sale * 5.3 * hour, 7101, 4_003 + (sale % 11) * 1_007);
+  const readAll = async (machine: Machine) => {
+    for (let round = 0; round < 2; round++) {
+      await work(machine);
+      await pass(6 * minute);
+    }
+  };
+  cloud.account({ email: 'ada@example.com', agency: 'North' });
+  cloud.account({ email: 'bo@example.com', agency: 'North' });
+  const ada = await sitDown('ada@example.com', 'Europe/Stockholm');
+  await ada.window.post('/api/creators', { handle: 'one', displayName: 'One' });
+  await readAll(ada);
+  await expectAgreement('Europe/Stockholm');
+
+  const env = { DOVRA_TIME_ZONE: 'Asia/Manila' };
+  const bo = await sitDown('bo@example.com', 'America/New_York', { env });
+  await pass(6 * minute);
+  await ada.window.get('/api/creators');
+  await pass(6 * minute);
+  await readAll(ada);
+  await bo.window.get('/api/creators');
+  await pass(6 * minute);
+  await expectAgreement('Asia/Manila');
 });
