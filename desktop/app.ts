@@ -371,8 +371,8 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     backgroundRuntime.stop();
     sync.stop();
     sessions.stop();
-    holders.stop();
     updater.stop();
+    await holders.stop();
     await purchases.stop();
     await supervisor.stop(noticeLastSave());
     isSaved = true;

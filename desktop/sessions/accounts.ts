@@ -20,6 +20,7 @@ import type { ServiceClient } from '../service/client.ts';
 import type { CreatorDirectory, SyncCreatorEntry } from '../service/creators.ts';
 import type { ApiHeaders } from './keeper.ts';
 import { createSignIns } from './sign-ins.ts';
+import { soon } from './soon.ts';
 
 export const WRONG_ACCOUNT = 'fansly_wrong_account';
 /** Fansly may be out of reach, or tell nothing for a while. */
@@ -123,7 +124,9 @@ export function createSessionAccounts(options: AccountOptions): SessionAccounts 
       return settle(isKnownOwner(creator, accountId));
     });
     // Nobody waits for another try.
-    judgement.isOthers = isSame ? known.isOthers : judging;
+    judgement.isOthers = isSame
+      ? known.isOthers
+      : soon(judging, clock, () => (judgement.isOthers = isKnownOwner(creator, accountId)));
     return judgement.isOthers;
   }
 

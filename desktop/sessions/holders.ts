@@ -30,7 +30,8 @@ export interface SessionHolders {
   /** Asks the service now. Never fails. */
   check(): Promise<void>;
   start(): void;
-  stop(): void;
+  /** Done when what is being erased has gone: of a deleted agency the next run hears nothing. */
+  stop(): Promise<void>;
 }
 
 interface HolderOptions {
@@ -125,7 +126,10 @@ export function createSessionHolders(options: HolderOptions): SessionHolders {
     start() {
       schedule ??= every(clock, CHECK_MS, () => void check());
     },
-    stop: () => schedule?.cancel(),
+    async stop() {
+      schedule?.cancel();
+      await checking;
+    },
   };
 
   function readHolders(path: string): Holders {

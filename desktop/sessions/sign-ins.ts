@@ -10,9 +10,8 @@ import { recordOf } from '../../shared/fansly/records.ts';
 import type { FanslySite } from '../../shared/fansly/site.ts';
 import type { Page, Platform } from '../platform/platform.ts';
 import type { ApiHeaders } from './keeper.ts';
+import { soon } from './soon.ts';
 
-/** Whatever works in the session waits for the first answer no longer. It still counts when it comes later. */
-const WAIT_MS = 3_000;
 /** Fansly may be out of reach, or the page may have gone on to another address. */
 const RETRY_MS = 10_000;
 /** A page may never answer. */
@@ -87,18 +86,6 @@ export function createSignIns(options: SignInOptions): SignIns {
     return caught?.authorization === token ? caught : { authorization: token };
   };
 
-  function awaited(asked: Promise<string>, signIn: SignIn): Promise<string> {
-    return new Promise((resolve) => {
-      const end = () => {
-        signIn.first = undefined;
-        timer.cancel();
-        resolve(signIn.accountId);
-      };
-      const timer = clock.after(WAIT_MS, end);
-      void asked.then(end);
-    });
-  }
-
   /** An answer that some pages get, and that tells it at once. */
   platform.on('page-created', ({ page }) => {
     const session = page.partition?.name;
@@ -123,7 +110,7 @@ export function createSignIns(options: SignInOptions): SignIns {
       const isFirst = signIn.askAgainAt === 0;
       const asked = ask(session, signIn);
       if (!isFirst) return '';
-      signIn.first = awaited(asked, signIn);
+      signIn.first = soon(asked, clock, () => signIn.accountId).finally(() => (signIn.first = undefined));
       return signIn.first;
     },
     heardToken(session, token) {

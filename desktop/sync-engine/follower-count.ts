@@ -38,26 +38,26 @@ export function createFollowerCount(options: MetricsOptions): CaptureCreatorMetr
   const lookUpAccount = createAccountLookup(options);
   const attemptedDay = new Map<number, string>();
 
-  /** Null where Fansly doesn't tell. */
+  /** Null where Fansly doesn't tell. Fails where somebody else has the name: the profile is theirs as well. */
   async function lookUp({ id, account_id, platform_creator_id }: SyncCreatorEntry, handle: string) {
     const platformId = (platform_creator_id ?? '').trim();
     const known = account_id || (isAccountId(platformId) ? platformId : '');
-    try {
-      const account =
-        (account_id && (await lookUpAccount({ id: account_id }))) ||
-        (await lookUpAccount({ username: handle }));
-      if (!account || (known && account.id !== known)) return null;
-      // She may have taken another name.
-      if (account_id && account.username !== handle) {
-        const body = { accountId: account_id, handle: account.username };
-        await service.post(`/api/internal/creators/${id}/account`, body);
-      }
-      return account;
-    } catch (error) {
+    const account = (account_id && (await ask({ id: account_id }))) || (await ask({ username: handle }));
+    if (!account) return null;
+    if (known && account.id !== known) throw new Error(`@${handle} is another account`);
+    // She may have taken another name.
+    if (account_id && account.username !== handle) {
+      const body = { accountId: account_id, handle: account.username };
+      await service.post(`/api/internal/creators/${id}/account`, body);
+    }
+    return account;
+  }
+
+  const ask = (by: Parameters<typeof lookUpAccount>[0]) =>
+    lookUpAccount(by).catch((error: unknown) => {
       if (error instanceof AccountRefusal) return null;
       throw error;
-    }
-  }
+    });
 
   async function readProfile(handle: string, page: Page) {
     if (!page.alive) return 0;

@@ -74,8 +74,8 @@ interface Account {
 
 function keepAccount(db: Writer, creator: CreatorRow, { accountId, handle, now }: Account) {
   db.run('UPDATE creators SET account_id = ?, updated_at = ? WHERE id = ?', [accountId, now, creator.id]);
-  // Another account has another income, of which nothing has been told yet.
-  if (creator.account_id && creator.account_id !== accountId) {
+  // Another account has another income, of which nothing has been told yet. Until now it may have been anybody’s.
+  if (creator.account_id !== accountId) {
     db.run('DELETE FROM revenue_coverage WHERE creator_id = ?', [creator.id]);
   }
   if (!handle || creator.handle === `@${handle}`) return;
