@@ -107,6 +107,36 @@ test('a press on the title bar leaves the keyboard where it was, and nothing bes
   }
 });
 
+test('a dialog that opens over the page in which somebody types gets what they type next', async () => {
+  const url = await serve({
+    '/': (_request, response) =>
+      response.setHeader('content-type', 'text/html').end(`
+        <dovra-page src="${url('page', '/page')}" partition="persist:a" style="position: fixed; inset: 0"></dovra-page>
+        <dialog><input></dialog>`),
+    '/page': '<input autofocus>',
+  });
+  const window = await openWindow(await startPlatform(), url('app'));
+  const { page, host } = window;
+  const embedded = await vi.waitUntil(() => window.embeddedPages()[0], patient);
+  const typed = (one: typeof page) => one.run<string>('document.querySelector("input").value');
+  const type = (text: string) => host.session.send('Input.dispatchKeyEvent', { type: 'char', text });
+  await embedded.focus();
+  await vi.waitFor(async () => {
+    await type('a');
+    expect(await typed(embedded)).toMatch(/^a+$/);
+  }, patient);
+
+  await page.run('document.querySelector("dialog").showModal()');
+  await vi.waitFor(async () => {
+    await type('b');
+    expect(await typed(page)).toMatch(/^b+$/);
+  }, patient);
+  const before = await typed(embedded);
+  for (const text of 'secret') await type(text);
+  await vi.waitFor(async () => expect(await typed(page)).toContain('secret'), patient);
+  expect(await typed(embedded)).toBe(before);
+});
+
 test('a message box lies above everything and answers the button', async () => {
   const url = await serve({ '/': 'App' });
   const window = await openWindow(await startPlatform(), url('app'));

@@ -87,8 +87,12 @@ globalThis.dovraHost = {
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = ({ data }: MessageEvent<Layout | 'blurred'>) => {
       if (data !== 'blurred') {
+        const wasSeen = layout.holes.length > 0;
         layout = data;
-        return arrange();
+        arrange();
+        // Who sees a sign-in would else type the password into the chat beneath it.
+        if (wasSeen && !layout.holes.length) takeKeyboard();
+        return;
       }
       const focused = [...frames].find(([, frame]) => frame === document.activeElement)?.[0];
       if (focused) port1.postMessage({ focused } satisfies LayoutNews);
@@ -165,6 +169,11 @@ async function followZoom(frame: ControlledFrame): Promise<void> {
   if (zoom && Math.abs((await frame.getZoom()) - zoom) > 0.01) await frame.setZoom(zoom);
 }
 const zoomedFrames = () => [...document.querySelectorAll<ControlledFrame>('controlledframe.embedded')];
+
+/** No embedded page can be seen any more, so none gets what the user types. */
+function takeKeyboard() {
+  if (!document.hidden && document.activeElement?.matches('controlledframe.embedded')) appFrame()?.focus();
+}
 
 const find = (id: string) => frames.get(id) ?? popups.get(id)?.frame;
 
