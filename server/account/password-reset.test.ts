@@ -96,8 +96,10 @@ describe('in production without a cloud', () => {
     });
     try {
       const { email } = service.owner();
-      const login = (password: string) => service.stranger.post('/api/auth/login', { email, password });
-      for (let count = 0; count < 11; count++) await login('wrong');
+      const login = (password: string, who = email) =>
+        service.stranger.post('/api/auth/login', { email: who, password });
+      const other = service.owner().email;
+      for (let count = 0; count < 11; count++) for (const who of [email, other]) await login('wrong', who);
       expect((await login(newPassword)).status).toBe(429);
       const asked = await service.stranger.post('/api/auth/password-reset/request', { email });
       expect(asked.status).toBe(200);
@@ -108,6 +110,8 @@ describe('in production without a cloud', () => {
       const body = { token, password: newPassword };
       expect((await service.stranger.post('/api/auth/password-reset/confirm', body)).status).toBe(200);
       expect((await login(newPassword)).status).toBe(200);
+      // Or whoever has an account of their own could go on guessing another's.
+      expect((await login('wrong', other)).status).toBe(429);
     } finally {
       await service.stop();
     }
@@ -149,6 +153,23 @@ describe('in production', () => {
       status: 500,
       body: { error: 'Unable to prepare password reset at this time.' },
     });
+  });
+
+  it('mails a link of its own to whom the cloud never knew', async () => {
+    const service = await startTestService({
+      env: { ...outside.env, EMAIL_PROVIDER: 'resend', RESEND_API_KEY: 'key-1' },
+      http: fetch,
+    });
+    try {
+      const { email, userId } = service.owner();
+      service.db.run('UPDATE users SET in_cloud = 0 WHERE id = ?', [userId]);
+      const asked = outside.callsTo('POST /password-reset/request').length;
+      await service.stranger.post('/api/auth/password-reset/request', { email });
+      expect(outside.callsTo('POST /password-reset/request')).toHaveLength(asked);
+      expect(outside.callsTo('POST /emails').at(-1)!.body).toMatchObject({ to: email });
+    } finally {
+      await service.stop();
+    }
   });
 
   it('has the cloud check a token that it did not make itself', async () => {

@@ -36,7 +36,7 @@ export function createPasswordResetRoutes(deps: {
   checkNewPassword: NewPasswordCheck;
   accountMirror: AccountMirror;
   /** The tries with the forgotten password count no more. */
-  forgetLogins: () => void;
+  forgetLogins: (email?: string) => void;
   settings: Pick<Settings, 'isProduction' | 'cloudOnlyDesktop' | 'publicAppUrl'>;
 }) {
   const { db, clock, sessions, cloudAccount, accountMirror, settings } = deps;
@@ -48,7 +48,10 @@ export function createPasswordResetRoutes(deps: {
 
   async function request(request: Request, response: Response): Promise<void> {
     const address = readEmail(readBody(request));
-    if (settings.isProduction && cloudAccount.isConfigured) {
+    const user = db.get<UserRow>('SELECT * FROM users WHERE email = ?', [address]);
+    // The cloud would take the request for an account that it doesn't know, and mail nothing.
+    const isOurs = !settings.cloudOnlyDesktop && user?.in_cloud === 0;
+    if (settings.isProduction && cloudAccount.isConfigured && !isOurs) {
       const answer = await cloudAccount.request('POST', '/password-reset/request', {
         json: { email: address },
         timeoutMs: 30_000,
@@ -59,7 +62,6 @@ export function createPasswordResetRoutes(deps: {
       return;
     }
     if (!deps.email.isConfigured) refuse(503, noEmail, { code: 'email_not_configured' });
-    const user = db.get<UserRow>('SELECT * FROM users WHERE email = ?', [address]);
     if (user && !(await sendToken(user))) refuse(503, notSent);
     // An unknown address gets the same answer, so that nobody learns who has an account.
     response.json({ ok: true, message: 'If an account exists, password reset instructions are ready.' });
@@ -87,14 +89,15 @@ export function createPasswordResetRoutes(deps: {
       response.status(answer.ok ? 200 : answer.status).json(answer.body);
       return;
     }
-    if (!useToken(token, password)) {
+    const email = useToken(token, password);
+    if (email === null) {
       if (!settings.isProduction) refuse(400, invalidToken);
       const answer = await confirmInCloud().catch(() => undefined);
       if (!answer?.ok) refuse(400, invalidToken);
       // The cloud doesn't say whose password it was.
       sessions.endAllSessions();
     }
-    deps.forgetLogins();
+    deps.forgetLogins(email ?? undefined);
     sessions.clearSessionCookie(response);
     response.json({ ok: true, message: 'Password updated. Log in with your new password.' });
   }
@@ -122,15 +125,15 @@ export function createPasswordResetRoutes(deps: {
     return false;
   }
 
-  /** Sets the new password when this service made the token, and signs its user out everywhere. */
-  function useToken(token: string, password: string): boolean {
+  /** Sets the new password when this service made the token, and signs its user out everywhere. Answers who that is. */
+  function useToken(token: string, password: string): string | null {
     const now = clock.now();
-    const found = db.get<{ id: number; user_id: number }>(
-      `SELECT id, user_id FROM password_reset_tokens
-       WHERE token_hash = ? AND expires_at > ? AND used_at IS NULL`,
+    const found = db.get<{ id: number; user_id: number; email: string }>(
+      `SELECT t.id, t.user_id, u.email FROM password_reset_tokens t JOIN users u ON u.id = t.user_id
+       WHERE t.token_hash = ? AND t.expires_at > ? AND t.used_at IS NULL`,
       [hashToken(token), now],
     );
-    if (!found) return false;
+    if (!found) return null;
     db.transaction(() => {
       db.run('UPDATE users SET password_hash = ?, updated_at = ? WHERE id = ?', [
         hashPassword(password),
@@ -141,7 +144,7 @@ export function createPasswordResetRoutes(deps: {
       sessions.endSessionsOfUser(found.user_id);
       record(found.user_id, 'auth.password_reset_completed');
     });
-    return true;
+    return found.email;
   }
 
   /** The user stands behind the reset, though nobody is signed in; it belongs to no agency's log. */

@@ -13,6 +13,12 @@ interface Limit {
   refusedOnly?: boolean;
 }
 
+const identityOf = (email: string) =>
+  createHash('sha256')
+    .update(email || 'anonymous')
+    .digest('hex')
+    .slice(0, 20);
+
 /** The guards that hold back guessing. Each counts attempts by address and e-mail in a fixed window. */
 export function createRateLimits(clock: Clock) {
   const buckets = new Map<string, { count: number; resetAt: number }>();
@@ -21,11 +27,7 @@ export function createRateLimits(clock: Clock) {
     (scope: string, { limit, windowMs, refusedOnly }: Limit): RequestHandler =>
     (request, response, next) => {
       const body: unknown = request.body;
-      const email = isRecord(body) ? toText(body.email).trim().toLowerCase() : '';
-      const identity = createHash('sha256')
-        .update(email || 'anonymous')
-        .digest('hex')
-        .slice(0, 20);
+      const identity = identityOf(isRecord(body) ? toText(body.email).trim().toLowerCase() : '');
       const address = (request.ip ?? request.socket.remoteAddress ?? 'local').slice(0, 80);
       const key = `${scope}:${address}:${identity}`;
 
@@ -59,9 +61,13 @@ export function createRateLimits(clock: Clock) {
 
   return {
     loginRateLimit: authRateLimit('login', { limit: 10, windowMs: 15 * minute, refusedOnly: true }),
-    /** A new password is proof enough that nobody was guessing. */
-    forgetLogins: (): void => {
-      for (const key of buckets.keys()) if (key.startsWith('login:')) buckets.delete(key);
+    /**
+     * A new password is proof enough that nobody was guessing this person's. Where it isn't known whose it was, it counts
+     * for everybody.
+     */
+    forgetLogins: (email?: string): void => {
+      const end = email === undefined ? '' : `:${identityOf(email)}`;
+      for (const key of buckets.keys()) if (key.startsWith('login:') && key.endsWith(end)) buckets.delete(key);
     },
     registrationRateLimit: authRateLimit('register', { limit: 5, windowMs: 60 * minute }),
     resetRequestRateLimit: authRateLimit('reset-request', { limit: 5, windowMs: 60 * minute }),
