@@ -30,7 +30,10 @@ test('names outside are reached through the proxy alone, this machine without it
   expect(await (await http('http://cloud.example/', { method: 'POST', body: 'x' })).text()).toBe('the cloud');
   expect(await (await http(new URL(`http://127.0.0.1:${port}/`))).text()).toBe('the cloud');
   expect(asked).toEqual(['cloud.example:80']);
-  expect(await proxiedFetch({ NO_PROXY: '*' }, vi.fn())).toBe(fetch);
+  const plain = await proxiedFetch({ HTTP_PROXY: address }, vi.fn());
+  await expect(plain('https://cloud.example/')).rejects.toThrow();
+  expect(asked).toHaveLength(1);
+  expect(await proxiedFetch({ HTTP_PROXY: address, NO_PROXY: '*' }, vi.fn())).toBe(fetch);
 });
 
 test('a proxy that makes no sense is said, and stops nothing', async () => {

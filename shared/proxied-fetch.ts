@@ -13,12 +13,16 @@ export async function proxiedFetch(
   // Most programs take an address without its scheme as well.
   const proxy = (name: string) => (read(name) || read('ALL_PROXY')).replace(/^(?!\w+:\/\/)(?=.)/, 'http://');
   const [httpProxy, httpsProxy] = [proxy('HTTP_PROXY'), proxy('HTTPS_PROXY')];
-  if (!httpProxy && !httpsProxy) return fetch;
+  if ((!httpProxy && !httpsProxy) || read('NO_PROXY').trim() === '*') return fetch;
   try {
     const { EnvHttpProxyAgent, fetch: send } = await import('undici');
     const noProxy = [read('NO_PROXY'), ...ownMachine].filter(Boolean).join();
     const dispatcher = new EnvHttpProxyAgent({ httpProxy, httpsProxy, noProxy });
-    return (target, init) => send(target, { ...init, dispatcher } as RequestInit);
+    return (target, init) =>
+      // The agent would take the proxy for plain addresses, which may know nothing of others.
+      !httpsProxy && /^https:/i.test(target.toString())
+        ? fetch(target, init)
+        : send(target, { ...init, dispatcher } as RequestInit);
   } catch (error) {
     warn(`The proxy can't be used: ${(error as Error).message}`);
     return fetch;
