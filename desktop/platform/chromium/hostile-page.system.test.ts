@@ -53,6 +53,11 @@ async function openHostile(script: string) {
   };
 }
 
+async function question({ host }: ChromiumWindow): Promise<string | undefined> {
+  const expression = 'document.querySelector("dialog.box")?.innerText';
+  return (await host.session.send('Runtime.evaluate', { expression })).result.value as string | undefined;
+}
+
 /** The question that stands in the window, with its buttons; the button of that name is pressed. */
 async function answer({ host }: ChromiumWindow, button: string): Promise<string> {
   const expression = `(() => {
@@ -78,12 +83,13 @@ test('it opens no window and fills no clipboard without a press, and one press o
   const popups = () => platform.pages().filter(({ kind }) => kind === 'popup').length;
   await page.run('attack()');
   await page.run('setTimeout(attack); undefined');
+  // A click while they still wait for their answer would count for them.
+  await vi.waitFor(async () => expect(await page.run('outcome')).toEqual(['refused', 'refused']), patient);
   // The shell's own click is not the user's.
   await page.click(10, 10);
   await vi.waitFor(() => expect(opened).toHaveLength(9), patient);
   await pause(1_000);
   expect(popups()).toBe(0);
-  expect(await page.run('outcome.slice(0, 2)')).toEqual(['refused', 'refused']);
 
   await press();
   await vi.waitFor(() => expect(popups()).toBe(1), patient);
@@ -103,15 +109,27 @@ test('it saves no file by itself, and after the first the user is asked, until t
   await press();
   await vi.waitFor(() => expect(saved()).toEqual(['photo.jpg']), patient);
 
-  for (const name of ['second.jpg', 'third.jpg', 'fourth.jpg']) await page.run(`save('${name}')`);
-  expect(await answer(window, 'Save')).toMatch(/^page\.localhost:\d+\n+Save "second.jpg"\?/);
-  await vi.waitFor(() => expect(saved()).toEqual(['photo.jpg', 'second.jpg']), patient);
-
-  await page.run("save('program.exe')");
-  await answer(window, 'Allow no more from this page');
+  for (const name of ['second.jpg', 'third.jpg', 'program.exe', 'fifth.jpg'])
+    await page.run(`save('${name}')`);
+  const asks = (name: string, button: string) =>
+    vi
+      .waitFor(async () => expect(await question(window)).toContain(`Save "${name}"?`), patient)
+      .then(() => answer(window, button));
+  expect(await asks('second.jpg', 'Save')).toMatch(/^page\.localhost:\d+\n/);
+  // Whoever has pressed for several gets all of them.
+  await asks('third.jpg', 'Save');
+  const three = ['photo.jpg', 'second.jpg', 'third.jpg'];
+  await vi.waitFor(() => expect(saved()).toEqual(three), patient);
+  await asks('program.exe', 'Allow no more from this page');
   await page.run("save('again.jpg')");
   await pause(1_000);
-  expect(saved()).toEqual(['photo.jpg', 'second.jpg']);
+  expect(await question(window)).toBeUndefined();
+  expect(saved()).toEqual(three);
+
+  await page.reload();
+  await vi.waitFor(() => page.run("save('last.jpg')"), patient);
+  await asks('last.jpg', 'Save');
+  await vi.waitFor(() => expect(saved()).toContain('last.jpg'), patient);
 });
 
 test('endless questions end when the user allows no more of them', async () => {

@@ -64,6 +64,8 @@ export class ChromiumPage extends Emitter<InnerPageEvents> implements HiddenPage
   /** When the user last pressed a key or a mouse button in the page, until that has been made use of. */
   #pressedAt = -Infinity;
   #clickedAt = -Infinity;
+  /** How often the page was loaded anew, other than by itself. */
+  reloads = 0;
 
   constructor(private readonly options: PageOptions) {
     super();
@@ -209,6 +211,7 @@ export class ChromiumPage extends Emitter<InnerPageEvents> implements HiddenPage
   }
 
   async reload(): Promise<void> {
+    this.reloads++;
     // The protocol's own command would reload the host document, and every page with it.
     await this.options.host.call('reload', this.id);
   }

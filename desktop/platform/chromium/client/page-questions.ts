@@ -23,7 +23,8 @@ export function answerQuestion(frame: ControlledFrame, event: DialogEvent): void
   event.preventDefault();
   const asker = askers.get(frame) ?? { turn: Promise.resolve(), lastAnswer: -Infinity, silenced: false };
   askers.set(frame, asker);
-  asker.turn = asker.turn.then(() => answer(frame, event, asker));
+  // Whatever goes wrong with one question, the page would wait for ever for the answer to the next.
+  asker.turn = asker.turn.then(() => answer(frame, event, asker)).catch(() => event.dialog.cancel());
 }
 
 async function answer(frame: ControlledFrame, event: DialogEvent, asker: Asker): Promise<void> {
