@@ -1,6 +1,9 @@
 /** Names and addresses of this machine, which no proxy could find. */
 const ownMachine = ['localhost', '127.0.0.1', '::1'];
 
+const isSecure = (target: string | URL | Request) =>
+  new URL(target instanceof Request ? target.url : target).protocol === 'https:';
+
 /**
  * `fetch` by way of the proxy that the environment names (`HTTPS_PROXY`, `HTTP_PROXY`, `ALL_PROXY`, `NO_PROXY`), which
  * Node.js would leave out. Without one it is Node's own.
@@ -20,7 +23,7 @@ export async function proxiedFetch(
     const dispatcher = new EnvHttpProxyAgent({ httpProxy, httpsProxy, noProxy });
     return (target, init) =>
       // The agent would take the proxy for plain addresses, which may know nothing of others.
-      !httpsProxy && /^https:/i.test(target.toString())
+      !httpsProxy && isSecure(target)
         ? fetch(target, init)
         : send(target, { ...init, dispatcher } as RequestInit);
   } catch (error) {
