@@ -67,7 +67,8 @@ export function createRateLimits(clock: Clock) {
      */
     forgetLogins: (email?: string): void => {
       const end = email === undefined ? '' : `:${identityOf(email)}`;
-      for (const key of buckets.keys()) if (key.startsWith('login:') && key.endsWith(end)) buckets.delete(key);
+      for (const key of buckets.keys())
+        if (key.startsWith('login:') && key.endsWith(end)) buckets.delete(key);
     },
     registrationRateLimit: authRateLimit('register', { limit: 5, windowMs: 60 * minute }),
     resetRequestRateLimit: authRateLimit('reset-request', { limit: 5, windowMs: 60 * minute }),
