@@ -85,3 +85,17 @@ test('a deleted agency’s sign-ins go at once, a missing creator’s when she s
   await hears({ agencies: workspace, deleted: ['south'] });
   expect(erased()).toEqual([3, 4]);
 });
+
+test('quitting doesn’t wait for a service that never answers', async () => {
+  const { app, open, clock } = createTestApp({
+    service: (url) =>
+      url.pathname === '/api/internal/session-access'
+        ? new Promise<Response>(() => undefined)
+        : new Response(null, { status: 503 }),
+  });
+  await open();
+  clock.advance(30_000);
+  const quitting = app.quit();
+  await clock.pass(10_000);
+  await quitting;
+});

@@ -13,6 +13,7 @@ import { clearFanslyPartitionStorage, listPersistentFanslyPartitions } from '../
 import type { Platform } from '../platform/platform.ts';
 import { replacePrivateFile } from '../runtime/private-file.ts';
 import type { ServiceClient } from '../service/client.ts';
+import { soon } from './soon.ts';
 
 const CHECK_MS = 30_000;
 /** Somebody may have taken her from them by mistake, and a sign-in can't be brought back. */
@@ -30,7 +31,7 @@ export interface SessionHolders {
   /** Asks the service now. Never fails. */
   check(): Promise<void>;
   start(): void;
-  /** Done when what is being erased has gone: of a deleted agency the next run hears nothing. */
+  /** Gives what is being erased a moment to go: of a deleted agency the next run hears nothing. */
   stop(): Promise<void>;
 }
 
@@ -128,7 +129,7 @@ export function createSessionHolders(options: HolderOptions): SessionHolders {
     },
     async stop() {
       schedule?.cancel();
-      await checking;
+      if (checking) await soon(checking, clock, () => undefined);
     },
   };
 

@@ -1,8 +1,9 @@
 import type { Clock } from '../../shared/clock.ts';
 
-/** Whatever works in a session waits for Fansly's word on its account no longer. It still counts when it comes later. */
+/** Fansly and the service may take their time, and people don't wait for them longer. */
 const WAIT_MS = 3_000;
 
+/** What it comes to, or `otherwise` when that takes too long. The work itself goes on. */
 export function soon<Value>(
   answer: Promise<Value>,
   clock: Pick<Clock, 'after'>,
