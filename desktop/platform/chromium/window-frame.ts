@@ -50,7 +50,8 @@ export class WindowFrame extends Emitter<WindowFrameEvents> {
       this.#reloading = navigationType.startsWith('reload');
     });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
-      if (type === 'beforeunload') void this.#leaving();
+      // The window may go before it is out of sight.
+      if (type === 'beforeunload') void this.#leaving().catch(() => undefined);
     });
     connection.browser.on('Target.targetDestroyed', ({ targetId }) => {
       if (targetId === this.targetId) this.ended();

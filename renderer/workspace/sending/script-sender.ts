@@ -230,7 +230,7 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
     const stay = staysOpen
       ? texts().say(' Stay in this chat until it has left.', ' Stanna i chatten tills det har skickats.')
       : '';
-    let release = toast.hold(about(chat, underWay + stay));
+    let release = toast.hold(about(chat, underWay + stay), { asks: staysOpen });
     try {
       const place = {
         creatorId,
@@ -256,6 +256,7 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
       const result = await stageScriptInComposer({ clock, bridge, onInterrupted }, place, payload, {
         maxWaitMs: WAIT_MS[payload.stageMode],
       });
+      release();
       if (!result.ok) {
         await announceStageResult(result, wanted, { chat, body });
         return false;

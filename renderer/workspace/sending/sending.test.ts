@@ -319,6 +319,21 @@ test('a reload that would stop a message on its way asks first', async () => {
   await vi.waitFor(() => expect(reload).toHaveBeenCalledOnce());
 });
 
+test('who must stay in a chat reads so until the message has left, whatever else arrives meanwhile', async () => {
+  const { desk, world } = await openDesk();
+  const { toast } = desk.sender;
+  const end = toast.hold('Stay', { asks: true });
+  const endOther = toast.hold('Sending');
+  toast.show('Sent');
+  endOther();
+  expect(toast.text.getState()).toBe('Stay');
+  end();
+  toast.show('Sent too');
+  expect(toast.text.getState()).toBe('Sent too');
+  await world.clock.pass(10_000);
+  expect(toast.text.getState()).toBe('');
+});
+
 test('a long send is told of until it ends, and what was written for it is kept when it fails', async () => {
   const opened = await openDesk({ bridge: { stageFanslyComposer: () => new Promise(() => {}) } });
   const { desk, world } = opened;

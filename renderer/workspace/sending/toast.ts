@@ -19,17 +19,21 @@ export interface ScriptToast {
   dismiss(id: number): void;
   /** Takes the place of the last text for a moment. An empty one changes nothing. */
   show(text: string): void;
-  /** Shows the text until the work that it tells of has ended. Answers how to end it. */
-  hold(text: string): () => void;
+  /**
+   * Shows the text until the work that it tells of has ended. Answers how to end it. One that `asks` something of the
+   * user gives way to no other.
+   */
+  hold(text: string, options?: { asks?: boolean }): () => void;
 }
 
 export function createScriptToast(clock: Clock): ScriptToast {
   const text = createStore(() => '');
   const failures = createStore<readonly SendFailure[]>(() => []);
   let lastId = 0;
-  let held: { text: string }[] = [];
+  let held: { text: string; asks: boolean }[] = [];
   let hiding: Timer | undefined;
-  const showHeld = () => text.setState(held.at(-1)?.text ?? '', true);
+  const asking = () => held.findLast(({ asks }) => asks);
+  const showHeld = () => text.setState((asking() ?? held.at(-1))?.text ?? '', true);
 
   return {
     text,
@@ -41,7 +45,7 @@ export function createScriptToast(clock: Clock): ScriptToast {
     },
     dismiss: (id) => failures.setState((shown) => shown.filter((failure) => failure.id !== id), true),
     show(next) {
-      if (!next) return;
+      if (!next || asking()) return;
       hiding?.cancel();
       text.setState(next, true);
       hiding = clock.after(SHOWN_MS, () => {
@@ -49,8 +53,8 @@ export function createScriptToast(clock: Clock): ScriptToast {
         showHeld();
       });
     },
-    hold(next) {
-      const entry = { text: next };
+    hold(next, { asks = false } = {}) {
+      const entry = { text: next, asks };
       held.push(entry);
       hiding?.cancel();
       hiding = undefined;
