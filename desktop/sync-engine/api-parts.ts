@@ -167,11 +167,18 @@ const toMonthSnapshot = ({ day, totals }: DayRevenue, pageUrl: string): SyncSnap
   replaceMonth: true,
 });
 
-/** Newer answers replace older ones, unless they tell of a shorter time within theirs. */
+/**
+ * Newer answers replace older ones, unless they tell of a shorter time within theirs. Days of another zone than the
+ * workspace's by now would be refused for ever.
+ */
 function merge(older: ApiRevenueParts | undefined, newer: ApiRevenueParts | undefined): ApiRevenueParts {
   const { earnings } = { ...older };
   const told = newer?.earnings?.told;
   const isWider =
-    earnings && told && earnings.told.fromDay < told.fromDay && isTold(earnings.told, lastDayOf(told));
+    earnings?.told.timeZone === told?.timeZone &&
+    earnings &&
+    told &&
+    earnings.told.fromDay < told.fromDay &&
+    isTold(earnings.told, lastDayOf(told));
   return { pageUrl: '', ...older, ...newer, ...(isWider && { earnings }) };
 }

@@ -113,6 +113,24 @@ describe('answers of Fansly', () => {
     });
   });
 
+  test('days that were counted in another zone than the workspace’s by now give way to newer ones', async () => {
+    let zone = 'Europe/Stockholm';
+    const { engine, clock, revenue } = await setUp({
+      listed: async () => [{ told_periods: [], time_zone: zone }],
+      answer: (_path, { told }: { told?: { timeZone: string } }) =>
+        told?.timeZone === 'Europe/Stockholm' ? { ok: false, status: 409 } : {},
+    });
+    const tell = async (fromDay: string, units: number) => {
+      engine.ingestNetworkRevenue(1, ledger(10_000, units), `${api}/stats?after=${Date.parse(fromDay)}`);
+      await clock.pass(3_000);
+      return revenue().at(-1)!.body.told;
+    };
+    await tell('2026-03-01', 5_000);
+    zone = 'Asia/Manila';
+    await engine.refreshCreators();
+    expect(await tell('2026-03-03', 6_000)).toMatchObject({ fromDay: '2026-03-04', timeZone: zone });
+  });
+
   test('only answers about the income of a known creator count', async () => {
     const { engine } = await setUp();
     const answers = [
