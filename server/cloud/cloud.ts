@@ -186,6 +186,7 @@ export function createCloud(deps: {
     book: ownChanges.book,
     claim: createClaim({ ...deps, ties, saves }),
     leases,
+    keptWork,
     workspaceSync,
     accountMirror,
     workspaceCopy,

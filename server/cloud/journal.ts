@@ -1,4 +1,4 @@
-import { type FileHandle, open, readFile, rename, rm } from 'node:fs/promises';
+import { type FileHandle, mkdir, open, readFile, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { type JsonObject, isRecord, safeJson } from '../base/values.ts';
 
@@ -87,10 +87,7 @@ export function openJournal(path: string) {
 
 /** What is left, in the order in which it first came. */
 export async function readJournal(path: string): Promise<Piece[]> {
-  const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return '';
-    throw error;
-  });
+  const text = await readFile(path, 'utf8').catch(ifMissing(''));
   const pieces = new Map<string, Piece>();
   for (const line of text.split('\n')) {
     const piece = line && safeJson(line);
@@ -102,7 +99,16 @@ export async function readJournal(path: string): Promise<Piece[]> {
 /** A disk that was full may have taken half a line, which was promised to nobody. So each begins anew. */
 const toLine = (piece: Piece) => `\n${JSON.stringify(piece)}`;
 
+/** Other failures say nothing about what is there. */
+export const ifMissing =
+  <Value>(value: Value) =>
+  (error: NodeJS.ErrnoException): Value => {
+    if (error.code === 'ENOENT') return value;
+    throw error;
+  };
+
 async function create(path: string, flags: 'a' | 'w'): Promise<FileHandle> {
+  await mkdir(dirname(path), { recursive: true, mode: 0o700 });
   const file = await open(path, flags, 0o600);
   await syncFolder(path);
   return file;

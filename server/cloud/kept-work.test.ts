@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
@@ -154,4 +154,18 @@ test('who logs out waits for the last save, or leaves at once and finds the work
   expect((await back.get('/api/scripts')).body).toMatchObject([{ title: 'On its way' }]);
   service.clock.advance(2000);
   await until(() => expect(titles('north')).toEqual(['On its way']));
+});
+
+test('work that can’t be kept is told, keeps nobody out, and is kept whole as soon as that is possible', async () => {
+  writeFileSync(folder, 'in the way');
+  const service = await start();
+  const isAtRisk = async () => (await service.stranger.get('/api/health')).body.workAtRisk === true;
+  const ada = await service.signIn('ada@example.com');
+  cloud.always('PUT /desktop-state', { status: 503 });
+  expect((await ada.post('/api/scripts', script('First'))).status).toBe(200);
+  expect(await isAtRisk()).toBe(true);
+  rmSync(folder);
+  await ada.post('/api/scripts', script('Second'));
+  expect(await isAtRisk()).toBe(false);
+  for (const title of ['First!', 'Second!']) expect(kept()).toContain(title);
 });

@@ -1,12 +1,11 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { mkdirSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Clock } from '../base/clock.ts';
 import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
 import type { Reader } from '../store/database.ts';
-import { type Journal, type Piece, openJournal, readJournal } from './journal.ts';
+import { type Journal, type Piece, ifMissing, openJournal, readJournal } from './journal.ts';
 import { type LeftWork, toLeftWork } from './left-work.ts';
 import type { OwnChanges } from './own-changes.ts';
 import type { TeamAccess } from './team-access.ts';
@@ -29,7 +28,8 @@ export function createKeptWork(deps: {
 }) {
   const { db, clock, log, folder, ownChanges } = deps;
   const journals = new Map<string, Journal>();
-  if (folder) mkdirSync(folder, { recursive: true, mode: 0o700 });
+  /** A try to write has failed, so the files lack something until all that is left is written anew. */
+  let isFailing = false;
 
   // The service of a shell that has crashed may still be at its last save, so each run writes files of its own.
   const run = `${clock.millis()}-${randomBytes(4).toString('hex')}`;
@@ -48,7 +48,7 @@ export function createKeptWork(deps: {
     return journal;
   }
   const filesOf = async (name: string): Promise<string[]> =>
-    (await readdir(folder))
+    (await readdir(folder).catch(ifMissing<string[]>([])))
       .filter((file) => file.startsWith(`${name}-`))
       .sort()
       .map((file) => join(folder, file));
@@ -57,15 +57,17 @@ export function createKeptWork(deps: {
   async function replace(name: string, pieces: readonly Piece[]): Promise<void> {
     const outdated = takenOver.get(name) ?? [];
     await journalOf(name).replace(pieces);
+    isFailing = false;
     for (const file of outdated) await rm(file, { force: true });
     takenOver.delete(name);
   }
 
   /** Work goes on where the disk is full, say: mostly the cloud has the changes a moment later. */
   const attempt = (work: Promise<void>): Promise<void> =>
-    work.catch((error: unknown) =>
-      log.warn(`Unsaved work can't be kept on this computer: ${errorMessage(error)}`),
-    );
+    work.catch((error: unknown) => {
+      isFailing = true;
+      log.warn(`Unsaved work can't be kept on this computer: ${errorMessage(error)}`);
+    });
 
   let underWay: Promise<void> | undefined;
   /** The agency whose copy the tables hold. */
@@ -73,15 +75,25 @@ export function createKeptWork(deps: {
 
   return {
     isOn: folder !== '',
+    /** Whether unsaved work would be lost with this process. */
+    get isFailing() {
+      return isFailing;
+    },
     /** Puts all that has been changed on the disk. Nothing to wait for when it is there already. */
     keep(): Promise<void> | undefined {
       const agencyId = folder ? presentAgency() : undefined;
       if (agencyId === undefined) return underWay;
       deps.teamAccess.note(agencyId);
       const touched = ownChanges.takeTouched();
-      const pieces = touched.size ? ownChanges.readLeft(agencyId, touched) : [];
-      if (!pieces.length) return underWay;
-      const keeping = attempt(journalOf(nameOf(agencyId)).add(pieces)).then(() => {
+      const name = nameOf(agencyId);
+      let writing: Promise<void>;
+      if (isFailing) writing = replace(name, ownChanges.readLeft(agencyId));
+      else {
+        const pieces = touched.size ? ownChanges.readLeft(agencyId, touched) : [];
+        if (!pieces.length) return underWay;
+        writing = journalOf(name).add(pieces);
+      }
+      const keeping = attempt(writing).then(() => {
         if (underWay === keeping) underWay = undefined;
       });
       return (underWay = keeping);
@@ -97,10 +109,15 @@ export function createKeptWork(deps: {
       const name = nameOf(agencyId);
       const own = journalOf(name);
       const pieces: Piece[] = [];
-      const earlier = (await filesOf(name)).filter((file) => file !== own.path);
-      for (const file of earlier) pieces.push(...(await readJournal(file)));
-      takenOver.set(name, earlier);
-      pieces.push(...(await own.read()));
+      try {
+        const earlier = (await filesOf(name)).filter((file) => file !== own.path);
+        for (const file of earlier) pieces.push(...(await readJournal(file)));
+        takenOver.set(name, earlier);
+        pieces.push(...(await own.read()));
+      } catch (error) {
+        // What can't be read stays where it is, and keeps nobody out.
+        log.warn(`Unsaved work on this computer can't be read: ${errorMessage(error)}`);
+      }
       return pieces.length ? toLeftWork(agencyId, pieces) : undefined;
     },
     /** Of a deleted workspace nothing may stay. */

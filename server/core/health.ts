@@ -22,7 +22,11 @@ function freeBytesBeside(databasePath: string): number {
  * Whether the service works: 200 also when the database isn't ready. A shell that hasn't started this service itself
  * brings a challenge, and gets the proof that the service knows the internal token.
  */
-export function healthRoute(deps: { db: Reader; settings: Settings }): RequestHandler {
+export function healthRoute(deps: {
+  db: Reader;
+  settings: Settings;
+  keptWork: { readonly isFailing: boolean };
+}): RequestHandler {
   const { internalApiToken, port, cloudDatabaseUrl, databasePath } = deps.settings;
   const ready = () => {
     try {
@@ -40,6 +44,7 @@ export function healthRoute(deps: { db: Reader; settings: Settings }): RequestHa
       databaseReady,
       cloudDatabaseConfigured: Boolean(cloudDatabaseUrl),
       ...(freeBytesBeside(databasePath) < leastFreeBytes && { diskFull: true }),
+      ...(deps.keptWork.isFailing && { workAtRisk: true }),
       ...(provable && { proof: serviceProof(internalApiToken, port, challenge) }),
     });
   };

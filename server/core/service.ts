@@ -156,7 +156,7 @@ export async function createService(deps: ServiceDeps) {
   const recordDeps: RouteDeps = { ...routeDeps, clock: fanslyClock };
   const { accountMirror, workspaceCopy, cloudWorkspace } = cloud;
   const routes: Route[] = [
-    ['GET', '/api/health', healthRoute({ db, settings })],
+    ['GET', '/api/health', healthRoute({ db, settings, keptWork: cloud.keptWork })],
     ['POST', '/api/internal/fansly-clock', guards.requireInternal, fanslyClockRoute(fanslyClock)],
     ...analyticsRoutes({ ...recordDeps, dashboard }),
     ...crmRoutes({ ...recordDeps, book, intake, extensionTabs }),

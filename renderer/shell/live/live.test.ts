@@ -172,12 +172,12 @@ test('a service that has ended is told from one request that was lost, and notic
   keepAskingService(service, world.clock, serviceEnd);
   await world.clock.pass(5_000);
   expect(serviceEnd.getState().ended).toBe(true);
-  world.routes['GET /api/health'] = { body: { diskFull: true } };
+  world.routes['GET /api/health'] = { body: { diskFull: true, workAtRisk: true } };
   await world.clock.pass(5_000);
-  expect(serviceEnd.getState()).toEqual({ ended: false, diskFull: true });
+  expect(serviceEnd.getState()).toEqual({ ended: false, diskFull: true, workAtRisk: true });
   world.routes['GET /api/health'] = {};
   await world.clock.pass(5_000);
-  expect(serviceEnd.getState()).toEqual({ ended: false, diskFull: false });
+  expect(serviceEnd.getState()).toEqual({ ended: false, diskFull: false, workAtRisk: false });
 });
 
 test('work that stays apart from the cloud is known until it has come together', async () => {

@@ -18,11 +18,13 @@ export interface ServiceState {
   ended: boolean;
   /** It still answers, but can store nothing. */
   diskFull: boolean;
+  /** What the cloud doesn't have yet can't be kept on this computer either. */
+  workAtRisk: boolean;
 }
 
 /** Whether the local service has ended. A request without an answer is a reason to ask once more, and no proof. */
 export function watchForServiceEnd(service: Service): StoreApi<ServiceState> {
-  const state = createStore<ServiceState>(() => ({ ended: false, diskFull: false }));
+  const state = createStore<ServiceState>(() => ({ ended: false, diskFull: false, workAtRisk: false }));
   let asking = false;
   service.observe((outcome) => {
     if ('status' in outcome) {
@@ -44,7 +46,8 @@ export const keepAskingService = (service: Service, clock: Clock, state: StoreAp
   every(clock, interval, () => {
     const asked = service.send(route).then(readObject);
     asked.then(
-      ({ diskFull }) => state.setState({ diskFull: diskFull === true }),
+      ({ diskFull, workAtRisk }) =>
+        state.setState({ diskFull: diskFull === true, workAtRisk: workAtRisk === true }),
       () => undefined,
     );
   });

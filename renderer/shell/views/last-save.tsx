@@ -8,9 +8,10 @@ import styles from './last-save.module.css';
 
 /** Covers the window of somebody who leaves before their latest work is in the cloud. */
 export function LastSave() {
-  const { lastSave } = useAppWindow();
+  const { lastSave, serviceEnd } = useAppWindow();
   const { say } = useTexts();
   const leaving = useStore(lastSave.state, (state) => state.leaving);
+  const workAtRisk = useStore(serviceEnd, (state) => state.workAtRisk);
   if (!leaving) return null;
   const { way, percent } = leaving;
   const title = say('Saving your latest work', 'Ditt senaste arbete sparas');
@@ -34,10 +35,15 @@ export function LastSave() {
           {way === 'quit' ? say('Close now', 'Stäng nu') : say('Log out now', 'Logga ut nu')}
         </Button>
         <small>
-          {say(
-            'If you leave now, it stays on this computer until somebody of your agency logs in here again. Nobody else sees it before that.',
-            'Om du går nu stannar det på den här datorn tills någon i din byrå loggar in här igen. Ingen annan ser det före dess.',
-          )}
+          {workAtRisk
+            ? say(
+                "If you leave now, it is lost: this computer can't keep it.",
+                'Om du går nu går det förlorat: den här datorn kan inte behålla det.',
+              )
+            : say(
+                'If you leave now, it stays on this computer until somebody of your agency logs in here again. Nobody else sees it before that.',
+                'Om du går nu stannar det på den här datorn tills någon i din byrå loggar in här igen. Ingen annan ser det före dess.',
+              )}
         </small>
       </CenteredScreen>
     </WindowCover>

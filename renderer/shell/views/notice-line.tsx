@@ -18,7 +18,7 @@ export function NoticeLine({ placeRef }: { placeRef: Ref<HTMLDivElement> }) {
   const { cloud, notices, serviceEnd, workspace } = useAppWindow();
   const { say } = useTexts();
   const creators = useCreators();
-  const { ended: hasEnded, diskFull } = useStore(serviceEnd);
+  const { ended: hasEnded, diskFull, workAtRisk } = useStore(serviceEnd);
   const health = useStore(cloud.state, (state) => state.health);
   const apart = health && apartOf(health);
   const sessionsEnded = useStore(notices.state, ({ sessions }) => sessions.length > 0);
@@ -29,6 +29,8 @@ export function NoticeLine({ placeRef }: { placeRef: Ref<HTMLDivElement> }) {
           <ServiceEnded />
         ) : diskFull ? (
           <DiskFull />
+        ) : workAtRisk ? (
+          <WorkAtRisk />
         ) : creators.status === 'failed' ? (
           <div className={styles.failure}>
             <LoadFailure onRetry={() => workspace.loadCreators()}>
@@ -59,6 +61,26 @@ function DiskFull() {
       <p>
         <strong>{say('The disk of this computer is full.', 'Datorns disk är full.')}</strong>{' '}
         {say('Nothing new is saved until there is some space.', 'Inget nytt sparas förrän det finns plats.')}
+      </p>
+    </div>
+  );
+}
+
+function WorkAtRisk() {
+  const { say } = useTexts();
+  return (
+    <div className={styles.apart} role="alert">
+      <p>
+        <strong>
+          {say(
+            "This computer can't keep your latest work.",
+            'Den här datorn kan inte behålla ditt senaste arbete.',
+          )}
+        </strong>{' '}
+        {say(
+          'Leave Dovra open until it is in the cloud, and free some space on the disk.',
+          'Låt Dovra vara öppet tills det är i molnet, och frigör plats på disken.',
+        )}
       </p>
     </div>
   );
