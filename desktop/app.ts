@@ -75,6 +75,8 @@ export interface DesktopApp {
   start(args: readonly string[]): Promise<void>;
   /** Ends the app in order: sign-ins are on disk and the service has saved the last change. */
   quit(): Promise<void>;
+  /** The same where nobody can wait, as when the computer shuts down: the last save gets some seconds and no more. */
+  quitSoon(): Promise<void>;
 }
 
 export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
@@ -145,7 +147,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     appOrigin: configuration.appOrigin,
   });
   const channels = createWindowChannels({ messages: platform.messages, senders, log });
-  const noticeLastSave = createLastSaveNotice({
+  const lastSave = createLastSaveNotice({
     channels,
     mainWindow,
     clock,
@@ -277,7 +279,10 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
 
   async function start(args: readonly string[]) {
     // A link of the app's own scheme starts it a second time too. It only brings the window forward.
-    platform.on('second-start', () => void mainWindow.focusDesktopApp());
+    platform.on('second-start', () => {
+      // While it ends, the next start waits for it, and the user sees here what for.
+      if (!ending || lastSave.isShown) void mainWindow.focusDesktopApp();
+    });
     platform.on('lost', ({ reason }) => {
       log('window', `The browser has ended: ${reason}`);
       // Until the window is open, it is the start that has failed.
@@ -365,6 +370,11 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     return ending;
   }
 
+  function quitSoon(): Promise<void> {
+    lastSave.waitNoMore();
+    return quit();
+  }
+
   async function shutdownDesktopApp() {
     const letNextStart = platform.leave();
     cacheMaintenance.stop();
@@ -374,7 +384,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     updater.stop();
     await holders.stop();
     await purchases.stop();
-    await supervisor.stop(noticeLastSave());
+    await supervisor.stop(lastSave.follow());
     isSaved = true;
     await platform.close();
     supervisor.leavePort();
@@ -382,5 +392,5 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     letNextStart();
   }
 
-  return { start, quit };
+  return { start, quit, quitSoon };
 }

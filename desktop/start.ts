@@ -65,6 +65,7 @@ export async function startDovra({ localSites, http }: Surroundings = {}): Promi
 
   // A fault in one corner is no reason to end a workspace that people are signed in to.
   process.on('unhandledRejection', (reason) => console.error('[dovra] Unexpected failure:', reason));
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void app.quit());
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+    process.on(signal, () => void app.quitSoon());
   await app.start(process.argv.slice(2));
 }

@@ -26,6 +26,7 @@ test('the first instance keeps the lock and hears of every later start, until it
   first?.release();
   const next = await waiting;
   expect(next).not.toBeNull();
-  expect(heard).toHaveLength(2);
+  // It asks again and again, and is told of once.
+  expect(heard.slice(2)).toEqual([['late']]);
   next?.release();
 });

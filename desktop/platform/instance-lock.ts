@@ -21,7 +21,7 @@ const HEARD = 'ok';
 const LEAVING = 'leaving';
 
 export interface InstanceLock {
-  /** This instance is about to end: the next one waits for that, and this one hears no more of later starts. */
+  /** This instance is about to end, and the next one waits for that. */
   leave(): void;
   release(): void;
 }
@@ -38,10 +38,12 @@ export async function takeInstanceLock(
   mkdirSync(userDataPath, { recursive: true, mode: 0o700 });
   const address = socketAddress(userDataPath);
   let silent = 0;
+  let isHeard = false;
   for (;;) {
     const database = lockDatabase(join(userDataPath, 'instance.lock'));
     if (database) return holdLock(database, address, onSecondStart);
-    const answer = await tellFirstInstance(address, args);
+    const answer = await tellFirstInstance(address, isHeard ? null : args);
+    isHeard ||= answer !== '';
     silent = answer ? 0 : silent + 1;
     // One that has only just started may not listen yet, and one that has just ended listens no more.
     if (answer === HEARD || silent === SILENCE_TRIES) return null;
@@ -56,7 +58,7 @@ async function holdLock(
 ): Promise<InstanceLock> {
   let leaving = false;
   const server = await listen(address, (args) => {
-    if (!leaving) onSecondStart(args);
+    if (args) onSecondStart(args);
     return leaving ? LEAVING : HEARD;
   });
   return {
@@ -91,7 +93,7 @@ function socketAddress(userDataPath: string): string {
   return Buffer.byteLength(path) <= MAX_SOCKET_PATH ? path : join(tmpdir(), `dovra-${id}.sock`);
 }
 
-async function listen(address: string, hear: (args: string[]) => string): Promise<Server> {
+async function listen(address: string, hear: (args: string[] | null) => string): Promise<Server> {
   // With the lock in hand, a socket that is there belongs to an instance that was killed.
   if (process.platform !== 'win32') rmSync(address, { force: true });
   const server = createServer({ allowHalfOpen: true }, (socket) => {
@@ -102,7 +104,7 @@ async function listen(address: string, hear: (args: string[]) => string): Promis
     socket.on('end', () => {
       try {
         const args: unknown = JSON.parse(message);
-        socket.end(hear(Array.isArray(args) ? args.map(String) : []));
+        socket.end(hear(Array.isArray(args) ? args.map(String) : null));
       } catch (error) {
         socket.destroy();
         console.warn(`[dovra] A second start was not understood: ${(error as Error).message}`);
@@ -114,8 +116,8 @@ async function listen(address: string, hear: (args: string[]) => string): Promis
   return server;
 }
 
-/** Empty when nobody answers. */
-function tellFirstInstance(address: string, args: readonly string[]): Promise<string> {
+/** Without arguments it only asks whether the other is still there. Empty when nobody answers. */
+function tellFirstInstance(address: string, args: readonly string[] | null): Promise<string> {
   return new Promise((resolve) => {
     let answer = '';
     const socket = createConnection(address, () => socket.end(JSON.stringify(args)));

@@ -15,22 +15,31 @@ export function createLastSaveNotice(options: {
   mainWindow: Pick<MainWindow, 'current' | 'focusDesktopApp' | 'push'>;
   clock: Clock;
   leaveNow: () => void;
-}): () => OnLastSave {
+}) {
   const { mainWindow, clock } = options;
   options.channels.answer('app:quit-now', nothing, () => {
     options.leaveNow();
     return { ok: true };
   });
-  return () => {
-    const beganAt = clock.steady();
-    let isShown = false;
-    return ({ sent, bytes }) => {
-      if (!mainWindow.current) return false;
-      if (clock.steady() - beganAt < inSilenceMs) return true;
-      mainWindow.push('app:last-save', { sent, bytes });
-      if (!isShown) void mainWindow.focusDesktopApp();
-      isShown = true;
-      return true;
-    };
+  let isShown = false;
+  let mayWait = true;
+  return {
+    /** The window says what the app still waits for. */
+    get isShown() {
+      return isShown;
+    },
+    /** The computer shuts down, say, and what isn't saved is kept on it. */
+    waitNoMore: () => void (mayWait = false),
+    follow(): OnLastSave {
+      const beganAt = clock.steady();
+      return ({ sent, bytes }) => {
+        if (!mainWindow.current || !mayWait) return false;
+        if (clock.steady() - beganAt < inSilenceMs) return true;
+        mainWindow.push('app:last-save', { sent, bytes });
+        if (!isShown) void mainWindow.focusDesktopApp();
+        isShown = true;
+        return true;
+      };
+    },
   };
 }
