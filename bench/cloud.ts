@@ -92,6 +92,7 @@ function benchOwnChanges(): Promise<Result> {
     bookings,
     settlements,
     storedReports: createStoredReports(followed),
+    marks: { run: 'this' },
   });
   return compare(
     'A hundred chats taken in while own changes are noted, against the same without',

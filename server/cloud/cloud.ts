@@ -24,6 +24,7 @@ import { createHydrateDesktopState } from './desktop-state-load.ts';
 import { createOtherWorkspaces } from './other-workspaces.ts';
 import { createKeptWork } from './kept-work.ts';
 import { createOwnChanges } from './own-changes.ts';
+import { createSaveMarks } from './save-marks.ts';
 import { createTeamAccess } from './team-access.ts';
 import { createWorkspaceLoads } from './workspace-loads.ts';
 import { createWorkspacePulls } from './workspace-pulls.ts';
@@ -73,7 +74,8 @@ export function createCloud(deps: {
 }) {
   const { db, clock, log, settings } = deps;
   const ties = createWorkspaceTies(deps);
-  const ownChanges = createOwnChanges(deps);
+  const marks = createSaveMarks(deps);
+  const ownChanges = createOwnChanges({ ...deps, marks });
   const teamAccess = createTeamAccess(deps);
   const saveNews = (agencyId: number) => {
     ownChanges.add(agencyId);
@@ -90,10 +92,17 @@ export function createCloud(deps: {
     onAhead: saveNews,
   });
   const otherWorkspaces = createOtherWorkspaces({ ...deps, ties, ownChanges });
-  const keptWork = createKeptWork({ ...deps, ownChanges, teamAccess, folder: settings.unsavedWorkFolder });
+  const keptWork = createKeptWork({
+    ...deps,
+    marks,
+    ownChanges,
+    teamAccess,
+    folder: settings.unsavedWorkFolder,
+  });
   const leases = createLeases({ db, clock, ties });
   const copies = {
     ...deps,
+    marks,
     ties,
     hydrateDesktopState,
     ownChanges,

@@ -88,7 +88,7 @@ test('notes keep their authors and creators their pictures where agencies and ac
 test('the placeholder stays out, and no row names one that isn’t there', async () => {
   const document = await exported(filled());
   expect(Object.keys(document).slice(0, 3)).toEqual(['version', 'creators', 'scripts']);
-  expect(Object.keys(document)).toHaveLength(32);
+  expect(Object.keys(document)).toHaveLength(33);
   expect(document).toMatchObject({
     version: 1,
     uiPreferences: {},

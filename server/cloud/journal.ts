@@ -7,6 +7,8 @@ export interface Piece {
   key: string;
   /** Absent when nothing is left of it. */
   work?: JsonObject;
+  /** The number of the last upload that had begun when it was written. */
+  after?: number;
 }
 
 export type Journal = ReturnType<typeof openJournal>;

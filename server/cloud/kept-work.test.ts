@@ -169,3 +169,31 @@ test('work that can’t be kept is told, keeps nobody out, and is kept whole as 
   expect(await isAtRisk()).toBe(false);
   for (const title of ['First!', 'Second!']) expect(kept()).toContain(title);
 });
+
+test.each(['killed', 'running'])(
+  'work that has arrived without an answer isn’t made again over what others have changed since (%s)',
+  async (fate) => {
+    const first = await start();
+    const ada = await first.signIn('ada@example.com');
+    const { body: old } = await ada.post('/api/scripts', script('Old'));
+    const { agencyId } = ada;
+    await first.shell.post('/api/cloud/sync', { agencyId });
+    await ada.patch(`/api/scripts/${old.id}`, { title: 'Renamed' });
+    await ada.post('/api/scripts', script('Added'));
+    cloud.next('PUT /desktop-state', { drop: 'after' });
+    await first.shell.post('/api/cloud/sync', { agencyId });
+    if (fate === 'killed') first.kill();
+    await ada.post('/api/scripts', script('Later'));
+    expect(kept()).toContain('Renamed');
+
+    const { revision, state } = structuredClone(cloud.workspace('north'));
+    expect(titles('north')).toEqual(['Added', 'Renamed']);
+    state.scripts = state.scripts.filter(({ title }: any) => title !== 'Added');
+    state.scripts[0].title = 'Better';
+    Object.assign(cloud.workspace('north'), { revision: revision + 1, state });
+    const second = fate === 'killed' ? await start() : first;
+    await second.signIn('ada@example.com');
+    await second.shell.post('/api/cloud/sync', { agencyId });
+    expect(titles('north')).toEqual(['Better', 'Later']);
+  },
+);

@@ -1,13 +1,15 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { createHash } from 'node:crypto';
 import { readdir, rm } from 'node:fs/promises';
-import { join } from 'node:path';
-import type { Clock } from '../base/clock.ts';
+import { basename, join } from 'node:path';
 import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
+import { recordOf } from '../base/values.ts';
 import type { Reader } from '../store/database.ts';
 import { type Journal, type Piece, ifMissing, openJournal, readJournal } from './journal.ts';
+import type { ReceivedState } from './desktop-state-reader.ts';
 import { type LeftWork, toLeftWork } from './left-work.ts';
 import type { OwnChanges } from './own-changes.ts';
+import type { SaveMarks } from './save-marks.ts';
 import type { TeamAccess } from './team-access.ts';
 
 export type KeptWork = ReturnType<typeof createKeptWork>;
@@ -19,20 +21,20 @@ export type KeptWork = ReturnType<typeof createKeptWork>;
  */
 export function createKeptWork(deps: {
   db: Reader;
-  clock: Clock;
   log: Log;
   /** Empty where nothing is to be kept. */
   folder: string;
   ownChanges: Pick<OwnChanges, 'takeTouched' | 'readLeft'>;
   teamAccess: Pick<TeamAccess, 'note'>;
+  marks: Pick<SaveMarks, 'run' | 'last'>;
 }) {
-  const { db, clock, log, folder, ownChanges } = deps;
+  const { db, log, folder, ownChanges, marks } = deps;
   const journals = new Map<string, Journal>();
   /** A try to write has failed, so the files lack something until all that is left is written anew. */
   let isFailing = false;
 
-  // The service of a shell that has crashed may still be at its last save, so each run writes files of its own.
-  const run = `${clock.millis()}-${randomBytes(4).toString('hex')}`;
+  const runOf = (file: string) => basename(file, '.jsonl').replace(/^\w+-/, '');
+  const stamped = (pieces: readonly Piece[]) => pieces.map((piece) => ({ ...piece, after: marks.last }));
   /** Files of earlier runs whose work is in the tables now. */
   const takenOver = new Map<string, string[]>();
 
@@ -42,8 +44,9 @@ export function createKeptWork(deps: {
       db.value<string>('SELECT session_namespace FROM agencies WHERE id = ?', [agencyId]) ?? '';
     return createHash('sha256').update(namespace).digest('hex').slice(0, 32);
   }
+  /** The service of a shell that has crashed may still be at its last save, so each run writes files of its own. */
   function journalOf(name: string): Journal {
-    const journal = journals.get(name) ?? openJournal(join(folder, `${name}-${run}.jsonl`));
+    const journal = journals.get(name) ?? openJournal(join(folder, `${name}-${marks.run}.jsonl`));
     journals.set(name, journal);
     return journal;
   }
@@ -56,7 +59,7 @@ export function createKeptWork(deps: {
   /** These are all that is left of the agency's work. */
   async function replace(name: string, pieces: readonly Piece[]): Promise<void> {
     const outdated = takenOver.get(name) ?? [];
-    await journalOf(name).replace(pieces);
+    await journalOf(name).replace(stamped(pieces));
     isFailing = false;
     for (const file of outdated) await rm(file, { force: true });
     takenOver.delete(name);
@@ -91,7 +94,7 @@ export function createKeptWork(deps: {
       else {
         const pieces = touched.size ? ownChanges.readLeft(agencyId, touched) : [];
         if (!pieces.length) return underWay;
-        writing = journalOf(name).add(pieces);
+        writing = journalOf(name).add(stamped(pieces));
       }
       const keeping = attempt(writing).then(() => {
         if (underWay === keeping) underWay = undefined;
@@ -104,16 +107,22 @@ export function createKeptWork(deps: {
       ownChanges.takeTouched();
       void attempt(replace(nameOf(agencyId), ownChanges.readLeft(agencyId)));
     },
-    async read(agencyId: number): Promise<LeftWork | undefined> {
+    /** What the copy doesn't hold yet. Made again, the rest would undo what others have changed since. */
+    async read(agencyId: number, copy: ReceivedState): Promise<LeftWork | undefined> {
       if (!folder) return undefined;
       const name = nameOf(agencyId);
       const own = journalOf(name);
+      const saves = [...copy.rows('workspaceSaves')].map(recordOf);
       const pieces: Piece[] = [];
+      const add = (file: string, read: readonly Piece[]) => {
+        const saved = Number(saves.find(({ saved_by }) => saved_by === runOf(file))?.number ?? 0);
+        pieces.push(...read.filter(({ after = Infinity }) => after >= saved));
+      };
       try {
         const earlier = (await filesOf(name)).filter((file) => file !== own.path);
-        for (const file of earlier) pieces.push(...(await readJournal(file)));
+        for (const file of earlier) add(file, await readJournal(file));
         takenOver.set(name, earlier);
-        pieces.push(...(await own.read()));
+        add(own.path, await own.read());
       } catch (error) {
         // What can't be read stays where it is, and keeps nobody out.
         log.warn(`Unsaved work on this computer can't be read: ${errorMessage(error)}`);

@@ -9,7 +9,7 @@ const bookedTables = ['events', 'media_sales', 'revenue_events', 'daily_stats', 
 /** Of creators that both have, the record of who works with whom decides; those added here bring theirs along. */
 export const assignments = 'creator_employee_assignments';
 /** Have rules of their own for what holds when two machines differ. */
-const settled = new Set(['creator_access', 'workspace_calendar', 'ondi_leases']);
+const settled = new Set(['creator_access', 'workspace_calendar', 'ondi_leases', 'workspace_saves']);
 /** Follow from other rows. */
 const counted: Record<string, readonly string[]> = {
   creators: ['lifetime_revenue_cents', 'lifetime_gross_cents'],
@@ -39,6 +39,7 @@ const incidental: Record<string, 'all' | readonly string[]> = {
   ondi_runtime_state: ['last_success_at', 'last_error_at'],
   ondi_runtime_events: 'all',
   ondi_leases: 'all',
+  workspace_saves: 'all',
 };
 export const isIncidental = (table: string) => incidental[table] === 'all';
 

@@ -21,7 +21,14 @@ function createDevice(path = ':memory:') {
   const db = openDatabase(path);
   prepareDatabase(db, { clock: fakeClock(), log, skipLegacyImport: true });
   db.run("INSERT OR IGNORE INTO agencies (id, name, slug) VALUES (?, 'A', 'a')", [agencyId]);
-  const own = createOwnChanges({ db, log, bookings, settlements, storedReports: createStoredReports(db) });
+  const own = createOwnChanges({
+    db,
+    log,
+    bookings,
+    settlements,
+    storedReports: createStoredReports(db),
+    marks: { run: 'this' },
+  });
   const hydrate = createHydrateDesktopState(db);
   return {
     db,

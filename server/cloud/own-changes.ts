@@ -11,6 +11,7 @@ import { type Row, followedTables } from './own-changes-tables.ts';
 import { readDifferences } from './own-differences.ts';
 import { type LeftWork, createReadLeftWork } from './left-work.ts';
 import { createOwnNotes } from './own-notes.ts';
+import type { SaveMarks } from './save-marks.ts';
 
 // Other devices save to the same copy in the cloud. When one of them was faster, its copy is loaded here and what was
 // changed here since is made again on top of it, so that whatever was answered stays.
@@ -29,6 +30,7 @@ export function createOwnChanges(deps: {
   bookings: readonly Booking[];
   settlements: readonly Settlement[];
   storedReports: StoredReports;
+  marks: Pick<SaveMarks, 'run'>;
 }) {
   const { db } = deps;
   const tables = followedTables(db);
@@ -105,6 +107,11 @@ export function createOwnChanges(deps: {
      */
     renew(agencyId: number, revision: number, incoming: Incoming, left?: LeftWork): boolean {
       finish();
+      const saved = db.value<number>(
+        `SELECT number FROM ${incoming.name('workspace_saves')} WHERE saved_by = ?`,
+        [deps.marks.run],
+      );
+      if (saved) notes.forgetSent(agencyId, saved);
       const isFollowed = db.value<number>('SELECT is_followed FROM cloud_revisions WHERE agency_id = ?', [
         agencyId,
       ]);

@@ -79,8 +79,8 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
     const among = (column: string) => (ids ? `AND ${column} IN (SELECT value FROM json_each(@ids))` : '');
     const params = { agencyId, name, firstId, ids: ids ? JSON.stringify(ids) : null };
     const noted = db.all<{ id: number; before: string | null; now: string | null }>(
-      // Of two notes on a row the sent one is the older.
-      `SELECT row_id AS id, before, MAX(is_sent), (SELECT ${now} FROM ${name} own WHERE own.rowid = row_id) AS now
+      // Of several notes on a row that of the earliest save is the oldest.
+      `SELECT row_id AS id, before, MIN(CASE is_sent WHEN 0 THEN ${Number.MAX_SAFE_INTEGER} ELSE is_sent END), (SELECT ${now} FROM ${name} own WHERE own.rowid = row_id) AS now
        FROM own_changes WHERE agency_id = @agencyId AND table_name = @name AND row_id <= @firstId ${among('row_id')}
        GROUP BY row_id`,
       params,
@@ -158,6 +158,7 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
     }
     db.run('DELETE FROM own_touched');
     takenIds = lastIds();
+    sentIds.clear();
   }
 
   /** Whether there is a row of the agency that was added since. Other agencies' rows take their ids from the same numbers. */
@@ -176,18 +177,14 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
     OR EXISTS (SELECT 1 FROM cloud_revisions WHERE agency_id = @agencyId AND NOT is_followed)`;
   const hasNew = `SELECT ${anything} AND NOT is_sent) OR ${hasAdded('saved')}`;
 
-  /** A save is about to take up all that has been changed. */
-  function markSent(agencyId: number): void {
+  /** The last ids that each save has taken along, by its number. */
+  const sentIds = new Map<number, Map<string, number>>();
+
+  /** A save takes up all that has been changed. */
+  function markSent(agencyId: number, number: number): void {
     db.transaction(() => {
-      db.run(
-        `UPDATE own_changes AS sent SET is_incidental = false WHERE agency_id = ? AND is_sent AND is_incidental
-         AND EXISTS (SELECT 1 FROM own_changes WHERE table_name = sent.table_name AND row_id = sent.row_id
-           AND NOT is_sent AND NOT is_incidental)`,
-        [agencyId],
-      );
-      db.run('UPDATE OR IGNORE own_changes SET is_sent = 1 WHERE is_sent = 0 AND agency_id = ?', [agencyId]);
-      db.run('DELETE FROM own_changes WHERE is_sent = 0 AND agency_id = ?', [agencyId]);
-      db.run('UPDATE own_bookings SET is_sent = 1 WHERE agency_id = ?', [agencyId]);
+      for (const notes of ['own_changes', 'own_bookings'])
+        db.run(`UPDATE ${notes} SET is_sent = ? WHERE is_sent = 0 AND agency_id = ?`, [number, agencyId]);
       for (const name of numbered) {
         db.run(
           `INSERT INTO own_first_ids (agency_id, table_name, saved) VALUES (?, ?, ?)
@@ -196,14 +193,25 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
         );
       }
     });
+    sentIds.set(number, lastIds());
   }
 
-  /** The cloud has taken it. */
-  function forgetSent(agencyId: number): void {
-    db.run('DELETE FROM own_changes WHERE is_sent = 1 AND agency_id = ?', [agencyId]);
-    db.run('DELETE FROM own_bookings WHERE is_sent = 1 AND agency_id = ?', [agencyId]);
-    db.run('UPDATE own_first_ids SET own = saved WHERE agency_id = ?', [agencyId]);
+  /** The cloud has taken that save, and with it all that earlier ones have sent. */
+  function forgetSent(agencyId: number, number: number): void {
+    const ids = sentIds.get(number);
+    // What has come from the cloud since has put everything in another order.
+    if (!ids) return;
+    for (const notes of ['own_changes', 'own_bookings'])
+      db.run(`DELETE FROM ${notes} WHERE is_sent BETWEEN 1 AND ? AND agency_id = ?`, [number, agencyId]);
+    for (const name of numbered) {
+      db.run('UPDATE own_first_ids SET own = ? WHERE agency_id = ? AND table_name = ?', [
+        ids.get(name) ?? 0,
+        agencyId,
+        name,
+      ]);
+    }
     db.run('UPDATE cloud_revisions SET is_followed = 1 WHERE agency_id = ?', [agencyId]);
+    for (const earlier of sentIds.keys()) if (earlier <= number) sentIds.delete(earlier);
   }
 
   return {

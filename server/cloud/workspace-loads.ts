@@ -79,7 +79,7 @@ export function createWorkspaceLoads(deps: {
       }
       otherWorkspaces.refuseLosses(agencyId);
     }
-    const left = await keptWork.read(agencyId);
+    const left = await keptWork.read(agencyId, state ?? noRows);
     let isDone = false;
     await deps.hydrateDesktopState(agencyId, state ?? noRows, (incoming) => {
       const tie = ties.get(agencyId);

@@ -7,6 +7,7 @@ import { desktopStateRows } from './desktop-state-export.ts';
 import type { KeptWork } from './kept-work.ts';
 import type { Leases } from './leases.ts';
 import type { OwnChanges } from './own-changes.ts';
+import type { SaveMarks } from './save-marks.ts';
 import type { SessionOwner } from './session-owner.ts';
 import type { TeamAccess } from './team-access.ts';
 import type { WorkspacePulls } from './workspace-pulls.ts';
@@ -38,6 +39,7 @@ export function createWorkspaceSaves(deps: {
   sessionOwner: SessionOwner;
   ownChanges: OwnChanges;
   keptWork: Pick<KeptWork, 'keep' | 'renew'>;
+  marks: SaveMarks;
   teamAccess: Pick<TeamAccess, 'note'>;
   leases: Leases;
   /** What has to be right, or needn't be there, in each copy. */
@@ -54,7 +56,7 @@ export function createWorkspaceSaves(deps: {
   /** The workspace for its owner to take away, without what only the agency's machines need. */
   function exportedState(agencyId: number): Promise<Blob> {
     deps.tidyBeforeCopy(agencyId);
-    return desktopStateRows(db, agencyId, ['creatorAccess', 'ondiLeases']);
+    return desktopStateRows(db, agencyId, ['creatorAccess', 'ondiLeases', 'workspaceSaves']);
   }
 
   const upload = createWorkspaceUpload({ ...deps, desktopState });

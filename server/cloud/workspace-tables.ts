@@ -5,7 +5,7 @@ import { allTables, columns } from '../store/schema.ts';
 /**
  * The tables that a workspace's copies hold: state key and table name, parents before the rows that name them.
  * Accounts, sessions, invitations, assignments and the audit trail are no part of it; `creator_access` tells who works
- * with whom, and `ondi_leases` which machine answers for whom.
+ * with whom, `ondi_leases` which machine answers for whom, and `workspace_saves` whose work the copy holds.
  */
 export const desktopStateTables = [
   ['creators', 'creators'],
@@ -38,6 +38,7 @@ export const desktopStateTables = [
   ['ondiRuntimeState', 'ondi_runtime_state'],
   ['ondiRuntimeEvents', 'ondi_runtime_events'],
   ['ondiLeases', 'ondi_leases'],
+  ['workspaceSaves', 'workspace_saves'],
 ] as const;
 
 export type StateKey = (typeof desktopStateTables)[number][0];
@@ -52,6 +53,7 @@ const chosenByAgency = new Set([
   'ai_agent_settings',
   'ai_agent_drafts',
   'workspace_calendar',
+  'workspace_saves',
 ]);
 
 /** Held rows of the placeholder in older copies. */

@@ -51,6 +51,8 @@ export interface Tie {
 }
 
 export interface Upload {
+  /** By which a copy tells that it holds this save; 0 until it is being written. */
+  number: number;
   beganAt: number;
   /** How much there is, and how much of it has left. Both are 0 while it is being written. */
   bytes: number;

@@ -10,6 +10,7 @@ import { momentOf } from './moments.ts';
 import { workspaceInTheWay } from './other-workspaces.ts';
 import type { OwnChanges } from './own-changes.ts';
 import { stateFingerprint } from './own-saves.ts';
+import type { SaveMarks } from './save-marks.ts';
 import type { SessionOwner } from './session-owner.ts';
 import type { WorkspacePulls } from './workspace-pulls.ts';
 import type { SaveOutcome, Tie, Upload, WorkspaceTies } from './workspace-ties.ts';
@@ -43,6 +44,7 @@ export function createWorkspaceUpload(deps: {
   turns: WorkspaceTurns;
   ownChanges: OwnChanges;
   keptWork: Pick<KeptWork, 'renew'>;
+  marks: Pick<SaveMarks, 'board'>;
   sessionOwner: SessionOwner;
   leases: Pick<Leases, 'board' | 'arrived'>;
   desktopState: (agencyId: number) => Promise<Blob>;
@@ -73,7 +75,7 @@ export function createWorkspaceUpload(deps: {
         }
       };
       const { revision } = tie;
-      const upload: Upload = { beganAt: clock.steady(), bytes: 0, sent: 0 };
+      const upload: Upload = { number: 0, beganAt: clock.steady(), bytes: 0, sent: 0 };
       tie.upload = upload;
       try {
         const answer = await send(tie, upload);
@@ -102,7 +104,7 @@ export function createWorkspaceUpload(deps: {
     // Otherwise a pull has already brought what was saved on top of it.
     if (tie.revision !== revision) return;
     db.transaction(() => {
-      ownChanges.forgetSent(tie.agencyId);
+      ownChanges.forgetSent(tie.agencyId, upload.number);
       ties.standOn(tie, newRevision);
     });
     deps.keptWork.renew(tie.agencyId);
@@ -130,8 +132,9 @@ export function createWorkspaceUpload(deps: {
     tie.dirty = false;
     ownChanges.finish();
     deps.leases.board(tie.agencyId);
+    upload.number = deps.marks.board(tie.agencyId);
     const exported = deps.desktopState(tie.agencyId);
-    ownChanges.markSent(tie.agencyId);
+    ownChanges.markSent(tie.agencyId, upload.number);
     let stopWatching = () => {};
     try {
       const [state] = await Promise.all([exported, deps.sessionOwner.confirm(tie)]);

@@ -191,6 +191,18 @@ export const workspaceCalendar = table('workspace_calendar', {
   named_at: 'INTEGER NOT NULL DEFAULT 0',
 });
 
+/** The latest save of each machine that the copy holds. A machine that ended before it got the answer finds it there. */
+export const workspaceSaves = table(
+  'workspace_saves',
+  {
+    agency_id: 'INTEGER NOT NULL REFERENCES agencies(id) ON DELETE CASCADE',
+    /** One run of the service; later runs have later names. */
+    saved_by: 'TEXT NOT NULL',
+    number: 'INTEGER NOT NULL',
+  },
+  { constraints: ['PRIMARY KEY(agency_id, saved_by)'] },
+);
+
 /** The revision of its cloud copy that an agency's rows stand on. Beyond it they may hold changes of their own. */
 export const cloudRevisions = table('cloud_revisions', {
   agency_id: 'INTEGER NOT NULL PRIMARY KEY REFERENCES agencies(id) ON DELETE CASCADE',
@@ -209,6 +221,7 @@ export const ownChanges = table(
     row_id: 'INTEGER NOT NULL',
     /** The row as it was, as JSON; nothing for a new one. */
     before: 'TEXT',
+    /** The number of the save that has taken it along; 0 for none. */
     is_sent: 'INTEGER NOT NULL DEFAULT 0',
     /** Nothing in it is worth an upload. */
     is_incidental: 'INTEGER NOT NULL DEFAULT 0',
@@ -263,6 +276,7 @@ export const accountTables = [
   creatorEmployeeAssignments,
   creatorAccess,
   workspaceCalendar,
+  workspaceSaves,
   cloudRevisions,
   ownChanges,
   ownBookings,

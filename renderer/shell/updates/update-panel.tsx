@@ -1,4 +1,5 @@
 import { Button, CloseButton, Popover, Progress } from '@mantine/core';
+import '@mantine/core/styles/Progress.layer.css';
 import { useState } from 'react';
 import type { DesktopBridge, UpdateState } from '../../../shared/desktop-bridge.ts';
 import { useTexts } from '../texts/texts.tsx';

@@ -1,4 +1,5 @@
 import { Button, Progress } from '@mantine/core';
+import '@mantine/core/styles/Progress.layer.css';
 import { useStore } from 'zustand';
 import { useTexts } from '../texts/texts.tsx';
 import { CenteredScreen } from '../ui/centered-screen.tsx';
