@@ -5,7 +5,7 @@ import { fakeClock } from '../testing/fake-clock.ts';
 import { desktopStateRows } from './desktop-state-export.ts';
 import { createHydrateDesktopState } from './desktop-state-load.ts';
 import { readEnvelope } from './desktop-state-reader.ts';
-import { stateFingerprint } from './own-saves.ts';
+import { desktopStateTables } from './workspace-tables.ts';
 
 function database(): Store {
   const db = openDatabase(':memory:');
@@ -232,7 +232,6 @@ test('a state reads the same however it is written and cut into pieces', async (
       ? Object.fromEntries(Object.entries(value as object).reverse())
       : value,
   );
-  const expected = await stateFingerprint(await state(document));
   for (const [whole, size] of [
     [text, 1],
     [text, 7],
@@ -244,7 +243,6 @@ test('a state reads the same however it is written and cut into pieces', async (
     );
     const { revision, state: read } = await readEnvelope(new Blob(pieces).stream());
     expect(revision).toBe(4);
-    expect([...read!.rows('scripts')]).toEqual(document.scripts);
-    expect(await stateFingerprint(read!)).toBe(expected);
+    for (const [key] of desktopStateTables) expect([...read!.rows(key)]).toEqual(document[key]);
   }
 });

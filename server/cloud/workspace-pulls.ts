@@ -7,7 +7,6 @@ import { requestDesktopState } from './desktop-state-request.ts';
 import type { OtherWorkspaces } from './other-workspaces.ts';
 import type { KeptWork } from './kept-work.ts';
 import type { OwnChanges } from './own-changes.ts';
-import { isOwnSave } from './own-saves.ts';
 import type { SessionOwner } from './session-owner.ts';
 import { type RefreshOutcome, type Tie, type WorkspaceTies, hasChanges } from './workspace-ties.ts';
 
@@ -69,7 +68,6 @@ export function createWorkspacePulls(deps: {
     });
     const { revision, state } = envelope;
     tie.verifiedAt = clock.steady();
-    if (await isOwnSave(tie, envelope)) ties.standOn(tie, revision);
     let outcome: RefreshOutcome = { ok: true, unchanged: true, revision };
     if (revision <= tie.revision) return outcome;
     deps.otherWorkspaces.refuseAny(tie.agencyId);

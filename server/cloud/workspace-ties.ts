@@ -46,8 +46,6 @@ export interface Tie {
   readonly changing: Set<Promise<void>>;
   /** While somebody holds them, saves wait. */
   holds: number;
-  /** Fingerprints of the states whose save got no answer: any of them may have arrived. */
-  readonly unanswered: Set<string>;
 }
 
 export interface Upload {
@@ -96,7 +94,6 @@ export function createWorkspaceTies({ db, clock }: { db: Writer; clock: Clock })
   function standOn(tie: Tie, revision: number): void {
     tie.revision = revision;
     tie.verifiedAt = clock.steady();
-    tie.unanswered.clear();
     if (ties.get(tie.agencyId) !== tie) return;
     db.run(
       `INSERT INTO cloud_revisions (agency_id, revision) VALUES (?, ?)
@@ -122,7 +119,6 @@ export function createWorkspaceTies({ db, clock }: { db: Writer; clock: Clock })
       hurries: 0,
       changing: new Set(),
       holds: 0,
-      unanswered: new Set(),
     };
     ties.set(agencyId, tie);
     tie.token = token;

@@ -3,13 +3,11 @@ import { CodedError } from '../base/errors.ts';
 import { toText } from '../base/values.ts';
 import type { Store } from '../store/database.ts';
 import { type CloudAccountClient, CloudAccountError, type CloudAnswer } from './account-client.ts';
-import { readEnvelope } from './desktop-state-reader.ts';
 import type { KeptWork } from './kept-work.ts';
 import type { Leases } from './leases.ts';
 import { momentOf } from './moments.ts';
 import { workspaceInTheWay } from './other-workspaces.ts';
 import type { OwnChanges } from './own-changes.ts';
-import { stateFingerprint } from './own-saves.ts';
 import type { SaveMarks } from './save-marks.ts';
 import type { SessionOwner } from './session-owner.ts';
 import type { WorkspacePulls } from './workspace-pulls.ts';
@@ -154,10 +152,6 @@ export function createWorkspaceUpload(deps: {
         });
       } catch (error) {
         if (inVain.signal.aborted) return { status: overtaken, body: {} };
-        if (failureOf(error) === 'outage') {
-          const sent = await readEnvelope(new Blob(['{"state":', state, '}']).stream());
-          tie.unanswered.add(await stateFingerprint(sent.state!));
-        }
         throw error;
       }
     } finally {
