@@ -38,6 +38,14 @@ test.each([1, 2, 3])(
   120_000,
 );
 
+test('each message gets one answer, whatever happens to machines, clocks and lines', async () => {
+  const agency = await startAgency(randomOf(15), { modelMs: 2 * second, isRough: true });
+  onTestFinished(() => agency.stop());
+  const fans = Array.from({ length: 7 }, (_, index) => `40000000${index}`);
+  for (const fan of fans) agency.asks(fan, fan > '400000003' ? 'can i buy a video?' : 'how was your day?');
+  await agency.passUntilAnswered(Object.fromEntries(fans.map((fan) => [fan, 1])));
+}, 120_000);
+
 // Three real services take a while to start where others are at work.
 const slow = { timeout: 60_000 };
 

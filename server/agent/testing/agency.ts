@@ -4,6 +4,7 @@ import { startCloudStandIn } from '../../../testing/cloud/stand-in.ts';
 import { cloudOnly, sessionCookie } from '../../testing/cloud-service.ts';
 import type { FakeClock } from '../../testing/fake-clock.ts';
 import { createSharedTime } from '../../testing/shared-time.ts';
+import { happen } from './troubles.ts';
 import { type Caller, type TestService, caller, startTestService } from '../../testing/test-service.ts';
 
 // Several machines of one agency answer the same fans by themselves. Their pages here look for nothing but an earlier
@@ -38,7 +39,7 @@ export interface Machine {
 
 export type Random = (below: number) => number;
 
-export async function startAgency(random: Random, { modelMs = 0 } = {}) {
+export async function startAgency(random: Random, { modelMs = 0, isRough = false } = {}) {
   const time = createSharedTime('2026-09-10T10:00:00.000Z');
   const { now, sleep } = time;
   const cloud = await startCloudStandIn({ sleep });
@@ -162,6 +163,10 @@ export async function startAgency(random: Random, { modelMs = 0 } = {}) {
     });
   }
 
+  /** Who can't reach the cloud may send as well, so pages look for others' answers in the chat. */
+  const isAnswered = ({ platformFanId, triggerKind }: OndiDeliveryAction) =>
+    triggerKind === 'inbound' && messages.findLast(({ fan }) => fan === platformFanId)?.isOurs;
+
   /** What the creator's page does, for a machine that may be lost at any moment. */
   async function send(machine: Machine, order: OndiDeliveryAction) {
     const report = (result: object) =>
@@ -174,7 +179,7 @@ export async function startAgency(random: Random, { modelMs = 0 } = {}) {
     // A page that hangs for a minute or two goes on with its work.
     if (fate === 2) await sleep((1 + random(3)) * round);
     if (!find()) {
-      const isLate = now() >= Date.parse(order.sendBefore);
+      const isLate = now() >= Date.parse(order.sendBefore) || (isRough && isAnswered(order));
       if (order.onlyLook || isLate) {
         await report({ ok: false, error: 'message_not_delivered' });
         return 'done';
@@ -248,7 +253,10 @@ export async function startAgency(random: Random, { modelMs = 0 } = {}) {
     });
     const end = now() + longestMs;
     isOver = false;
-    while (!isDone() && now() < end) await time.pass(second);
+    while (!isDone() && now() < end) {
+      await time.pass(second);
+      if (isRough) happen({ random, machines, cloud, time });
+    }
     isOver = true;
     await time.during(Promise.all([...rounds, ...pages]));
   }
