@@ -20,19 +20,26 @@ test('the service and the pages hear how far Fansly’s clock is ahead, and no a
     await app.clock.pass(10);
     return page.sent.findLast(({ channel }) => channel === 'dovra-fansly-clock')!.payload;
   };
+  // A page that loads may get many answers from a store before the first one of Fansly itself.
+  expect(await answers(-600_000)).toBe(-600_000);
   expect(await answers(-90_000)).toBe(-90_000);
   expect(await answers(-91_500)).toBe(-90_000);
-  expect(await answers(-600_000)).toBe(-90_000);
+  for (const age of [0, 10, 6_000, 12_000]) {
+    await app.clock.pass(age);
+    expect(await answers(-600_000 - age)).toBe(-90_000);
+  }
   expect(await answers(-90_800)).toBe(-90_000);
-  expect(told).toEqual([-90_000]);
+  expect(told).toEqual([-600_000, -90_000]);
 
-  // Somebody has set the computer's clock.
-  await answers(500);
-  expect(await answers(-200)).toBe(-200);
-  expect(told).toEqual([-90_000, -200]);
+  // Somebody has set the computer's clock, back and forward again.
+  expect(await answers(500)).toBe(500);
+  expect(await answers(-70_000)).toBe(500);
+  await app.clock.pass(11_000);
+  expect(await answers(-70_200)).toBe(-70_200);
+  expect(told).toEqual([-600_000, -90_000, 500, -70_200]);
 
   // The service may have started anew.
   await app.clock.pass(60_000);
-  await answers(0);
-  expect(told).toEqual([-90_000, -200, -200]);
+  await answers(-70_000);
+  expect(told.slice(3)).toEqual([-70_200, -70_200]);
 });

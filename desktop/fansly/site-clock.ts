@@ -10,6 +10,8 @@ import { tellPage } from './page-channels.ts';
 
 /** The header knows no parts of a second, and answers take a moment. */
 const SAME_MS = 3_000;
+/** By then a stored time has fallen behind by more than that. */
+const SURE_MS = 10_000;
 /** So often the service is told without news: it may have started anew. */
 const AGAIN_MS = 30_000;
 
@@ -17,7 +19,7 @@ interface ClockNeeds {
   platform: Pick<Platform, 'on'>;
   site: FanslySite;
   service: Pick<ServiceClient, 'post'>;
-  clock: Pick<Clock, 'millis'>;
+  clock: Pick<Clock, 'millis' | 'steady'>;
 }
 
 export interface SiteClock {
@@ -27,22 +29,25 @@ export interface SiteClock {
 
 export function tellFanslyTime({ platform, site, service, clock }: ClockNeeds): SiteClock {
   let aheadMs: number | undefined;
-  let doubtful: number | undefined;
+  let doubtful: { measured: number; since: number } | undefined;
   let toldAt = -Infinity;
 
   /**
-   * One answer may come from a store on its way, with an old time on it. When two in a row agree, it is this machine's
-   * clock that was set.
+   * An answer may come from a store on its way, with an old time on it, and a page that loads gets many of those at once.
+   * None of them is ever ahead of Fansly, and what they say falls further behind all the time. So a later time is right, and
+   * an earlier one when it has stood for a while: then it is this machine's clock that was set.
    */
   function take(measured: number): number {
-    const isSame = (other: number | undefined) =>
-      other !== undefined && Math.abs(other - measured) <= SAME_MS;
-    if (isSame(aheadMs)) doubtful = undefined;
-    else if (aheadMs === undefined || isSame(doubtful)) {
+    const isSame = (other: number) => Math.abs(other - measured) <= SAME_MS;
+    const set = () => {
       aheadMs = measured;
       doubtful = undefined;
       toldAt = -Infinity;
-    } else doubtful = measured;
+    };
+    if (aheadMs !== undefined && isSame(aheadMs)) doubtful = undefined;
+    else if (aheadMs === undefined || measured > aheadMs) set();
+    else if (!doubtful || !isSame(doubtful.measured)) doubtful = { measured, since: clock.steady() };
+    else if (clock.steady() - doubtful.since >= SURE_MS) set();
     return aheadMs!;
   }
 
