@@ -55,10 +55,11 @@ const BUYER =
   /^\(?\s*(?!has\s)(.{1,80}?)\s*\)?\s+(?:has\s+)?(?:purchased|bought|unlocked|paid\s+for|opened|tipped|sent\s+(?:you\s+)?a\s+tip)\b/i;
 
 /**
- * Fansly's sentences end with the price. Where they go on, the amount belongs to somebody's name: "K. bought my heart for
- * $500 liked your post".
+ * Fansly's sentences end with the price, or say after it what it was paid for. Where they go on otherwise, the amount belongs
+ * to somebody's name: "K. bought my heart for $500 liked your post".
  */
-const END = /^[\s.,!)"”]*((just |right )?now|(\d+|an?)\s?\p{L}+( ago)?)?[\s.!]*$/iu;
+const END =
+  /^([\s.,!)"”]*((just |right )?now|(\d+|an?)\s?\p{L}+( ago)?)?[\s.!]*|[\s)]*(:|\b(on|in|during|with|via|from)\b)\s(?!.*\b(liked|followed|commented|subscribed|replied|mentioned)\b).*)$/iu;
 
 const ANNOUNCEMENT =
   /^(.{1,80} (has )?(purchased|bought|unlocked|paid for) (your )?(media|content)\b.* for \D{0,4}\d|Fansly verified PPV purchase$)/i;
