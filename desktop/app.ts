@@ -266,6 +266,7 @@ export function createDesktopApp(options: DesktopAppOptions): DesktopApp {
     service,
     creators,
     maySeeCreator,
+    userDataPath,
     sync,
     readIncome: (answer, url) =>
       // An answer is only compared with the one before, and any one calendar will do for that.

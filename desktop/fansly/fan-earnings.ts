@@ -29,15 +29,14 @@ const provenPurchase = z.looseObject({
   amountCents: z.number().positive(),
 });
 
-const cents = z.number();
-const ledgerTotals = z.object({ media: cents, media_set: cents, tip: cents, live: cents, totalCents: cents });
+const ledgerTotals = z.object({ totalCents: z.number() });
 
 /** Records what Fansly proves of a fan's purchases and tips. */
 export type ImportFanBooks = (page: Page, books: PageOperationResult) => Promise<void>;
 
 export const createImportFanBooks =
   (persistPurchase: PersistRevenueLabPurchase, reportLedgerTips: ReportLedgerTips): ImportFanBooks =>
-  async (page, { ok, fan, purchases, totals, partial, until }) => {
+  async (page, { ok, fan, purchases, payments, totals, partial, until }) => {
     if (!ok || !(fan as { platformFanId?: string } | null)?.platformFanId || !Array.isArray(purchases))
       return;
     const proven = purchases.flatMap((purchase) => provenPurchase.safeParse(purchase).data ?? []);
@@ -45,12 +44,10 @@ export const createImportFanBooks =
       proven.slice(0, MAX_IMPORTS).map((purchase) => persistPurchase(page, { ...purchase, fan })),
     );
     // After the purchases: what is known to be one can't be a tip.
-    const paid = ledgerTotals.safeParse(totals).data;
-    const paidCents =
-      paid && partial === false ? paid.media + paid.media_set + paid.tip + paid.live : undefined;
     // All of it, subscriptions too.
+    const paid = ledgerTotals.safeParse(totals).data;
     const spent = paid && partial === false ? { cents: paid.totalCents, until } : undefined;
-    await reportLedgerTips(page, { fan, purchases, paidCents, spent }).catch(() => undefined);
+    await reportLedgerTips(page, { fan, purchases, payments, spent }).catch(() => undefined);
   };
 
 interface EarningsOptions {

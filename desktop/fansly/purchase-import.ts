@@ -99,16 +99,17 @@ export type ReportLedgerTips = (
   ledger: {
     fan: unknown;
     purchases: readonly unknown[];
-    paidCents?: number | undefined;
+    /** All that they have paid, where that is known. */
+    payments: unknown;
     spent?: { cents: number; until: unknown } | undefined;
   },
 ) => Promise<void>;
 
 export const createLedgerTipsReport =
   (service: Pick<ServiceClient, 'post'>): ReportLedgerTips =>
-  async (page, { fan, purchases, paidCents, spent }) => {
+  async (page, { fan, purchases, payments, spent }) => {
     const tips = purchases.flatMap((row) => tip.safeParse(row).data ?? []).slice(0, MAX_TIPS);
-    if (tips.length === 0 && paidCents === undefined) return;
-    const report = { creatorId: creatorIdFromWebContents(page), fan, tips, paidCents, spent };
+    if (tips.length === 0 && !spent) return;
+    const report = { creatorId: creatorIdFromWebContents(page), fan, tips, payments, spent };
     await service.post('/api/internal/fan-tips', report, page.partition?.name);
   };

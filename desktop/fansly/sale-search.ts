@@ -7,12 +7,20 @@ import type { Page } from '../platform/platform.ts';
 import type { ImportFanBooks } from './fan-earnings.ts';
 import type { DoPageWork } from './page-work.ts';
 
-/** Whether the ledger has it by now; null when nobody is known who may be meant, or it can't be read. */
-export type SearchSale = (page: Page, sale: SaleSearchFields) => Promise<boolean | null>;
+export interface FoundSale {
+  /** Whether the ledger has it by now. */
+  isTold: boolean;
+  /** The text is what somebody calls themselves, who hasn't paid that. */
+  isName: boolean;
+}
+
+/** Null when nobody is known who may be meant, or the ledger can't be read. */
+export type SearchSale = (page: Page, sale: SaleSearchFields) => Promise<FoundSale | null>;
 
 const found = z.object({
   ok: z.literal(true),
-  isTold: z.boolean(),
+  isTold: z.boolean().nullable(),
+  isName: z.boolean(),
   books: z.array(z.looseObject({ ok: z.boolean() })),
 });
 
@@ -21,5 +29,5 @@ export const createSearchSale =
   async (page, sale) => {
     const { data } = found.safeParse(await doPageWork(page, 'sale-search', sale));
     for (const books of data?.books ?? []) await importFanBooks(page, books);
-    return data?.books.length ? data.isTold : null;
+    return data && data.isTold !== null ? { isTold: data.isTold, isName: data.isName } : null;
   };

@@ -15,6 +15,7 @@ import type { MaySeeCreator } from '../window/may-see.ts';
 import { type AnnouncedSale, createAnnouncedSales, type SaleReport } from './announced-sales.ts';
 import { createBookings, type BookingOptions } from './booking.ts';
 import { buyerNameOf, normalizePurchaseAlert, purchaseAmountLabel } from './purchase-alert.ts';
+import { createToldSales, type SearchToldSale, type ToldSalesFile } from './told-sales.ts';
 
 /** The window hands on what the service reports: those sales are booked already. */
 export const FROM_WINDOW = 'window';
@@ -53,7 +54,8 @@ interface AlertOptions {
   creators: Pick<CreatorDirectory, 'getCreatorById'>;
   maySeeCreator: MaySeeCreator;
   findBuyer: BookingOptions['findBuyer'];
-  searchSale: BookingOptions['searchSale'];
+  searchSale: SearchToldSale;
+  toldSalesFile: ToldSalesFile;
   clock: Clock;
   log: WriteRuntimeLog;
 }
@@ -64,13 +66,14 @@ const buyerOf = ({ reports }: AnnouncedSale) =>
 
 export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
   const { mainWindow, desktop, creators, maySeeCreator, clock, log } = options;
+  const toldSales = createToldSales(options.toldSalesFile, options.searchSale, clock);
   let workspace = createWorkspaceSales();
   let health = { ...noSignal };
   const unnamed = new Map<AnnouncedSale, () => void>();
 
   function createWorkspaceSales() {
     const sales = createAnnouncedSales(clock);
-    return { sales, bookings: createBookings({ ...options, onBooking: sales.remember }) };
+    return { sales, bookings: createBookings({ ...options, toldSales, onBooking: sales.remember }) };
   }
 
   function handlePurchaseAlert(input: FanslyRecord, source: string) {
@@ -177,11 +180,12 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
     get health() {
       return { supported: desktop.supportsNotices, ...health };
     },
-    finish() {
+    async finish() {
       const { bookings } = workspace;
       workspace = createWorkspaceSales();
       health = { ...noSignal };
-      return bookings.finish();
+      await bookings.finish();
+      await toldSales.finish();
     },
   };
 }

@@ -9,6 +9,7 @@ import { purchaseTextHash } from '../../shared/fansly/purchase-text.ts';
 import type { WriteRuntimeLog } from '../runtime/log.ts';
 import type { ServiceClient } from '../service/client.ts';
 import type { AnnouncedSale, SaleReport } from './announced-sales.ts';
+import type { ToldSale, ToldSales } from './told-sales.ts';
 import { buyerKey, isRecorded, isToast, isVague, knowsKind } from './purchase-alert.ts';
 
 /** What the service is told of a sale. */
@@ -33,8 +34,9 @@ export interface PurchaseImport {
 
 /** All that tells of a sale arrives within moments: one part knows the buyer, another the media. */
 const GATHERING_MS = 1_000;
-/** When a booking that has failed is tried again, or Fansly asked again. Its ledger may lag behind by ten minutes. */
-const RETRIES_MS = [2_000, 10_000, 60_000, 5 * 60_000, 10 * 60_000];
+/** When a booking that has failed is tried again, or Fansly asked again. The last one goes on for a day. */
+const RETRIES_MS = [2_000, 10_000, 60_000, 5 * 60_000, 10 * 60_000, 60 * 60_000];
+const GIVE_UP_MS = 24 * 60 * 60_000;
 
 export interface Bookings {
   /** Books the sale soon, as far as its reports then prove who paid. `session` is the Fansly session that told of it. */
@@ -49,8 +51,8 @@ export interface BookingOptions {
   service: Pick<ServiceClient, 'post'>;
   /** Has the fan looked up in whose chat this was bought. What is found comes back as another report of the sale. */
   findBuyer: (purchase: PurchaseAlert, session: string) => void;
-  /** Has the books of those read whom a text may mean. Answers whether Fansly's ledger has the sale. */
-  searchSale: (purchase: PurchaseAlert, session: string, agoMs: number) => Promise<boolean>;
+  /** Has the books of those read whom a text may mean, until Fansly's ledger has the sale. */
+  toldSales: Pick<ToldSales, 'add' | 'isBooked'>;
   /** The service reports a booked sale back under its hash. */
   onBooking: (sale: AnnouncedSale, sourceHash: string) => void;
   clock: Clock;
@@ -65,20 +67,15 @@ interface Waiting {
 }
 
 export function createBookings(options: BookingOptions): Bookings {
-  const { service, findBuyer, searchSale, onBooking, clock, log } = options;
+  const { service, findBuyer, toldSales, onBooking, clock, log } = options;
   const booked = new WeakSet<AnnouncedSale>();
-  /** Those that Fansly's ledger had, under the names of their texts. */
-  const found = new WeakSet<AnnouncedSale>();
+  /** Those that are looked for in Fansly's ledger. */
+  const lookedFor = new WeakMap<AnnouncedSale, ToldSale>();
   const waiting = new Map<AnnouncedSale, Waiting>();
   let isEnding = false;
 
-  function later(
-    sale: AnnouncedSale,
-    delayMs: number | undefined,
-    isAsking: boolean,
-    work: () => Promise<void>,
-  ) {
-    if (delayMs === undefined || isEnding) return;
+  function later(sale: AnnouncedSale, delayMs: number, isAsking: boolean, work: () => Promise<void>) {
+    if (isEnding || clock.millis() - sale.announcedAt > GIVE_UP_MS) return;
     waiting.get(sale)?.timer.cancel();
     const due = () => {
       waiting.delete(sale);
@@ -96,10 +93,10 @@ export function createBookings(options: BookingOptions): Bookings {
   async function persistPurchaseAlert(sale: AnnouncedSale, session: string, tries = 0): Promise<void> {
     if (booked.has(sale)) return;
     const again = () => persistPurchaseAlert(sale, session, tries + 1);
+    const pause = RETRIES_MS[tries] ?? RETRIES_MS.at(-1)!;
     const purchase = purchaseImport(sale.reports);
     if (!purchase) {
-      const isOpen = await ask(sale, session);
-      if (isOpen && !waiting.has(sale)) later(sale, RETRIES_MS[tries], true, again);
+      if (ask(sale, session) && !waiting.has(sale)) later(sale, pause, true, again);
       return;
     }
     booked.add(sale);
@@ -107,15 +104,17 @@ export function createBookings(options: BookingOptions): Bookings {
     try {
       const { ok, status } = await service.post('/api/internal/purchase', purchase, session);
       if (!ok) throw new Error(`HTTP ${status}`);
+      const told = lookedFor.get(sale);
+      if (told) toldSales.isBooked(told);
     } catch (error) {
       log('purchase-ingest', `failed: ${(error as Error).message}`);
       booked.delete(sale);
-      later(sale, RETRIES_MS[tries], false, again);
+      later(sale, pause, false, again);
     }
   }
 
   /** Whether Fansly is to be asked again. */
-  async function ask(sale: AnnouncedSale, session: string): Promise<boolean> {
+  function ask(sale: AnnouncedSale, session: string): boolean {
     const { reports } = sale;
     const recorded = reports.find(({ alert }) => isRecorded(alert));
     if (recorded) {
@@ -123,10 +122,12 @@ export function createBookings(options: BookingOptions): Bookings {
       return true;
     }
     const text = reports.find(({ alert }) => !isVague(alert) && buyerKey(alert.buyer));
-    if (!text || found.has(sale)) return false;
-    const agoMs = clock.millis() - text.takenAt;
-    if (await searchSale(text.alert, session, agoMs).catch(() => false)) found.add(sale);
-    return !found.has(sale);
+    if (!text || lookedFor.has(sale)) return false;
+    const { creatorId, rawText, amountCents } = text.alert;
+    const told = { creatorId: creatorId!, session, text: rawText, amountCents, toldAt: text.takenAt };
+    lookedFor.set(sale, told);
+    toldSales.add(told);
+    return false;
   }
 
   return {

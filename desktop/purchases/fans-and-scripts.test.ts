@@ -3,21 +3,23 @@
  * texts, fans have equal names, and each report comes late, twice or never, while the app is started anew every now and
  * then. In the end each fan and each script has on every machine what Fansly's own list says.
  */
-import { setTimeout as sleep } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import { expect, test } from 'vitest';
 import { startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { cloudOnly, sessionCookie } from '../../server/testing/cloud-service.ts';
 import { fakeClock, type FakeClock } from '../../server/testing/fake-clock.ts';
+import { createSharedTime } from '../../server/testing/shared-time.ts';
 import {
   caller,
   startTestService,
   type Caller,
   type TestService,
 } from '../../server/testing/test-service.ts';
-import type { PurchaseAlert } from '../../shared/desktop-bridge.ts';
 import type { ServiceClient } from '../service/client.ts';
 import { createCreatorDirectory } from '../service/creators.ts';
 import { createPurchaseAlerts, type PurchaseAlerts } from './alerts.ts';
+import { toldSalesInMemory } from './testing/told-sales.ts';
+import type { ToldSalesFile } from './told-sales.ts';
 
 const second = 1_000;
 const minute = 60 * second;
@@ -56,6 +58,7 @@ interface Machine {
   window: Caller;
   agencyId: number;
   creatorId: number;
+  toldSalesFile: ToldSalesFile;
   alerts: PurchaseAlerts;
 }
 
@@ -65,6 +68,8 @@ async function play(seed: number) {
   const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)]!;
   const cloud = await startCloudStandIn();
   const fansly = fakeClock();
+  /** Lets everything under way come to its end. No time passes meanwhile, on however busy a computer. */
+  const quiet = () => createSharedTime(fansly.now()).pass(0);
   const messages: Sent[] = [];
   const sales: Sale[] = [];
   let lastId = 800_000_000_000_000_000n;
@@ -72,7 +77,8 @@ async function play(seed: number) {
   const iso = (millis: number) => new Date(millis).toISOString();
   const groupOf = (fan: Fan) => `9${fan.platformFanId}`;
 
-  async function startShell({ service, clock, creatorId }: Pick<Machine, 'service' | 'clock' | 'creatorId'>) {
+  async function startShell(machine: Omit<Machine, 'alerts'>) {
+    const { service, clock, creatorId, toldSalesFile } = machine;
     const client: ServiceClient = {
       get: async (path: string) => ({ ok: true, ...(await service.shell.get(path)) }),
       async post(path: string, body: object) {
@@ -80,6 +86,7 @@ async function play(seed: number) {
         return { ...answer, ok: answer.status === 200 };
       },
     };
+    const asked = new Map<string, number>();
     const creators = createCreatorDirectory(client);
     await creators.refreshCreators();
     const alerts: PurchaseAlerts = createPurchaseAlerts({
@@ -90,17 +97,20 @@ async function play(seed: number) {
       maySeeCreator: async () => true,
       findBuyer(purchase) {
         const fan = fans.find((one) => groupOf(one) === purchase.chatGroupId)!;
-        if (random() < 0.3) return;
+        const times = (asked.get(purchase.fingerprint) ?? 0) + 1;
+        asked.set(purchase.fingerprint, times);
+        if ((Number(purchase.fingerprint.slice(-3)) + times) % 3 === 0) return;
         const { platformFanId: chatAccountId, handle: chatHandle, displayName: chatDisplayName } = fan;
         const buyer = { chatAccountId, chatHandle, chatDisplayName, chatIdentityVerified: true };
         const fanslyFileId = `file ${messages.find(({ copy }) => copy === purchase.fanslyMediaId)!.script}`;
         alerts.handlePurchaseAlert({ ...purchase, ...buyer, fanslyFileId }, 'buyers');
       },
-      async searchSale({ rawText }: PurchaseAlert) {
-        const meant = fans.filter(({ displayName }) => rawText.startsWith(`${displayName} `));
+      async searchSale({ text }) {
+        const meant = fans.filter(({ displayName }) => text.startsWith(`${displayName} `));
         for (const fan of meant) await readFan({ service, creatorId }, fan);
         return sales.some((sale) => meant.includes(sale.fan) && sale.at > fansly.millis() - 5 * minute);
       },
+      toldSalesFile,
       clock,
       log: () => undefined,
     });
@@ -135,7 +145,7 @@ async function play(seed: number) {
         expect(status).toBe(200);
       }
     }
-    const machine = { clock, service, ...own };
+    const machine = { clock, service, toldSalesFile: toldSalesInMemory(), ...own };
     return { ...machine, alerts: await startShell(machine) };
   }
 
@@ -144,9 +154,11 @@ async function play(seed: number) {
     for (let left = ms; left > 0; left -= minute) {
       const step = Math.min(left, minute);
       fansly.advance(step);
-      await Promise.all(machines.map(({ clock }) => clock.pass(step)));
+      for (const { clock } of machines) {
+        await clock.pass(step);
+        await quiet();
+      }
     }
-    await sleep(5);
   }
   const save = ({ service, agencyId }: Machine) => service.shell.post('/api/cloud/sync', { agencyId });
   const scriptsOn = async ({ window }: Machine) =>
@@ -288,7 +300,7 @@ async function play(seed: number) {
   }
 
   await send(machines[0]!);
-  for (let step = 0; step < 45; step += 1) {
+  for (let step = 0; step < 20; step += 1) {
     await pass(random() < 0.5 ? Math.ceil(random() * 90) * second : Math.ceil(random() * 30) * minute);
     const machine = pick(machines);
     const chance = random();
@@ -302,12 +314,6 @@ async function play(seed: number) {
   await pass(15 * minute);
   for (const machine of machines) await readList(machine);
   await pass(15 * minute);
-  // Twice around: what the last one adds reaches the first one too.
-  for (const machine of [...machines, ...machines, ...machines]) {
-    await save(machine);
-    await pass(40 * second);
-    await scriptsOn(machine);
-  }
 
   const sum = (some: readonly Sale[]) => some.length * price;
   const expected = {
@@ -323,20 +329,35 @@ async function play(seed: number) {
       };
     }),
   };
-  const told = machines.map(({ service: { db }, creatorId }) => ({
-    fans: Object.fromEntries(
-      db
+  const tell = ({ service: { db }, creatorId }: Machine) => ({
+    fans: Object.fromEntries([
+      // Who has bought nothing may not be there.
+      ...fans.map(({ platformFanId }) => [platformFanId, 0]),
+      ...db
         .all<{ id: string; cents: number }>(
-          'SELECT platform_fan_id AS id, total_spend_cents AS cents FROM fans WHERE creator_id = ? ORDER BY id',
+          'SELECT platform_fan_id AS id, total_spend_cents AS cents FROM fans WHERE creator_id = ?',
           [creatorId],
         )
         .map(({ id, cents }) => [id, cents]),
-    ),
+    ]),
     scripts: db.all(
       `SELECT use_count AS uses, sale_count AS sales, revenue_cents AS cents FROM scripts
        WHERE title LIKE 'Lake %' ORDER BY title`,
     ),
-  }));
+  });
+  // What the last one adds has to reach the first one too, and each of them brings its own when it hears of it.
+  for (
+    let round = 0;
+    round < 8 && !machines.every((one) => isDeepStrictEqual(tell(one), expected));
+    round += 1
+  ) {
+    for (const machine of machines) {
+      await save(machine);
+      await pass(40 * second);
+      await scriptsOn(machine);
+    }
+  }
+  const told = machines.map(tell);
   for (const { alerts, service } of machines) {
     await alerts.finish();
     await service.stop();

@@ -11,6 +11,7 @@ import type { ServiceClient } from '../service/client.ts';
 import { createCreatorDirectory } from '../service/creators.ts';
 import { createSyncEngine } from '../sync-engine/sync-engine.ts';
 import { createPurchaseAlerts } from './alerts.ts';
+import { toldSalesInMemory } from './testing/told-sales.ts';
 import { ownAccounts } from '../testing/own-accounts.ts';
 
 const earnings = 'https://apiv3.fansly.com/api/v1/account/wallets/earnings';
@@ -70,6 +71,7 @@ async function play(seed: number) {
       maySeeCreator: async () => true,
       findBuyer: () => undefined,
       searchSale: async () => false,
+      toldSalesFile: toldSalesInMemory(),
       clock,
       log: () => undefined,
     });

@@ -173,8 +173,8 @@ it('books nothing that only a text tells of, but looks into Fansly’s ledger un
   };
   doesJob(embedded, 'sale-search', (fields) => {
     searches.push(fields);
-    const isTold = searches.length === 3;
-    return { ok: true, isTold, books: [{ ok: true, fan, purchases: isTold ? [tip] : [] }] };
+    const isTold = searches.length > 2;
+    return { ok: true, isTold, isName: false, books: [{ ok: true, fan, purchases: isTold ? [tip] : [] }] };
   });
   // The chat that happens to be open has a fan of that name.
   const text = 'Sam has tipped you $15';
@@ -184,8 +184,10 @@ it('books nothing that only a text tells of, but looks into Fansly’s ledger un
     { text, amountCents: 1_500, agoMs: 1_000 },
     { agoMs: 3_000 },
     { agoMs: 13_000 },
+    // It may have been an equal one that was there so soon.
+    { agoMs: 15 * minute },
   ]);
-  expect([alerts().length, bookings, tips.length]).toEqual([1, [], 1]);
+  expect([alerts().length, bookings, tips.length]).toEqual([1, [], 2]);
 });
 
 it('books what a vaguer report has announced already', async () => {
@@ -332,34 +334,48 @@ describe('what the first list of notifications tells', () => {
   const list = (...response: object[]) => ({ success: true, response });
   const soldAt = (number: number, createdAt: number) => ({ ...sale(number), createdAt });
 
-  it('is booked silently from before the start, back to a sale that the service knows', async () => {
-    const known = `fansly:${sale(1).id}`;
-    const { embedded, alerts, bookings, clock } = await startWatch({ known: [known] });
-    const probes = () => embedded.sent.filter(({ channel }) => channel === 'dovra:purchase-probe');
-    const hour = clock.millis() - 60 * minute;
-    fanslyTells(embedded, { answer: [notifications, list(soldAt(9, hour + 2), soldAt(8, hour + 1))] });
+  it('is booked silently from before the start, the oldest first, however often the reading is cut short', async () => {
+    const known = [4, 3].map((number) => `fansly:${sale(number).id}`);
+    const { embedded, alerts, bookings, clock } = await startWatch({ known });
+    const probes = () =>
+      embedded.sent
+        .filter(({ channel }) => channel === 'dovra:purchase-probe')
+        .map(({ payload }) => (payload as { before?: string }).before);
+    const hour = 60 * minute;
+    const start = clock.millis();
+    const pages = [
+      list(soldAt(9, start - hour)),
+      // Another machine has booked one of these.
+      list(soldAt(5, start - 30 * hour), soldAt(4, start - 40 * hour)),
+      list(soldAt(3, start - 50 * hour)),
+    ];
+    const tells = (page: number, before: string) =>
+      fanslyTells(embedded, { answer: [notifications.replace('before=0', `before=${before}`), pages[page]] });
+    tells(0, '0');
     await clock.pass(0);
-    // The test's service names the known one of all sales, so the list ends here.
-    expect(probes()).toHaveLength(0);
+    // Somebody scrolls down their list meanwhile, and then Fansly doesn't answer.
+    tells(2, sale(4).id);
+    await clock.pass(2 * minute);
+    expect([probes(), bookings]).toEqual([[sale(9).id], []]);
+    tells(0, '0');
+    await clock.pass(0);
+    for (const [page, number] of [9, 4].entries()) {
+      tells(page + 1, sale(number).id);
+      await clock.pass(0);
+    }
+    expect(probes()).toEqual([9, 9, 4].map((number) => sale(number).id));
     await clock.pass(5_000);
-    expect(bookings.map(({ sourceHash }) => sourceHash)).toEqual([9, 8].map((id) => `fansly:${sale(id).id}`));
+    expect(bookings.map(({ sourceHash }) => sourceHash)).toEqual([5, 9].map((id) => `fansly:${sale(id).id}`));
     expect(alerts()).toHaveLength(0);
   });
 
-  it('goes on with the older ones as long as none is known', async () => {
+  it('goes back a month at most, and books nothing of which nobody knows when it was', async () => {
     const { embedded, bookings, clock } = await startWatch();
-    const probes = () => embedded.sent.filter(({ channel }) => channel === 'dovra:purchase-probe');
-    const hour = clock.millis() - 60 * minute;
-    fanslyTells(embedded, { answer: [notifications, list(soldAt(9, hour))] });
-    await clock.pass(0);
-    expect(probes()).toMatchObject([{ payload: { before: sale(9).id } }]);
-    const older = notifications.replace('before=0', `before=${sale(9).id}`);
-    fanslyTells(embedded, { answer: [older, list(soldAt(8, hour - 1))] });
-    await clock.pass(0);
-    fanslyTells(embedded, { answer: [older, list()] });
+    const old = clock.millis() - 31 * 24 * 60 * minute;
+    fanslyTells(embedded, { answer: [notifications, list(sale(9), soldAt(8, old))] });
     await clock.pass(5_000);
-    expect(bookings).toHaveLength(2);
-    expect(probes()).toHaveLength(2);
+    expect(embedded.sent.filter(({ channel }) => channel === 'dovra:purchase-probe')).toEqual([]);
+    expect(bookings).toMatchObject([{ createdAt: new Date(old).toISOString() }]);
   });
 
   it('is news when it happened since the start, however long the computer slept', async () => {
@@ -369,9 +385,26 @@ describe('what the first list of notifications tells', () => {
     fanslyTells(embedded, {
       answer: [notifications, list(soldAt(2, slept), soldAt(1, slept - 60 * minute))],
     });
+    await clock.pass(0);
+    const older = notifications.replace('before=0', `before=${sale(1).id}`);
+    fanslyTells(embedded, { answer: [older, list()] });
     await clock.pass(5_000);
     expect([alerts().length, bookings.length]).toEqual([1, 2]);
   });
+});
+
+it('takes what a creator has sold before she was added for no news', async () => {
+  const creators = [ada];
+  const { platform, alerts, clock } = await startWatch({ creators });
+  await clock.pass(3 * 60 * minute);
+  creators.push({ ...ada, id: 8, handle: 'beth', display_name: 'Beth' });
+  const page = platform.windows[0]!.embeds(home, 'persist:fansly-crm-a-creator-8')!;
+  await clock.pass(minute);
+  const sold = (number: number, ago: number) => ({ ...sale(number), createdAt: clock.millis() - ago });
+  const response = [sold(2, 10_000), sold(1, 60 * minute)];
+  fanslyTells(page, { answer: [notifications, { success: true, response }] });
+  await clock.pass(5_000);
+  expect(alerts()).toMatchObject([{ creatorId: 8, fingerprint: `fansly:${sale(2).id}` }]);
 });
 
 it('leaves nothing of one workspace to the next, whose creators go by the same ids', async () => {

@@ -27,6 +27,7 @@ import type { ReadIncome } from './capture/income-rises.ts';
 import { createNetworkInterceptor, type NetworkInterceptor } from './capture/network-interceptor.ts';
 import { createMissedSales } from './missed-sales.ts';
 import { createPurchaseMonitor, type PurchaseMonitor } from './purchase-monitor.ts';
+import { type ToldSale, toldSalesFile } from './told-sales.ts';
 import { createUnprovenSales } from './unproven-sales.ts';
 import { createWindowPages, WINDOW_PAGES_MS } from './window-pages.ts';
 
@@ -49,6 +50,7 @@ interface PurchaseOptions {
   maySeeCreator: MaySeeCreator;
   searchSale: SearchSale;
   siteClock: SiteClock;
+  userDataPath: string;
   sync: Pick<BackgroundSync, 'ingestNetworkRevenue' | 'triggerBackgroundSync'>;
   readIncome: ReadIncome;
   /** Whether creators are watched in hidden pages too. */
@@ -67,7 +69,13 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
   const { platform, env, site, channels, pageChannels, mainWindow, views, creators, clock, log } = options;
   const { sessionHealth, sync, readIncome } = options;
   const maxBytes = Number(env.DOVRA_INTERCEPTOR_MAX_BODY_BYTES);
-  const alerts = createPurchaseAlerts({ ...options, desktop: platform.desktop, findBuyer, searchSale });
+  const alerts = createPurchaseAlerts({
+    ...options,
+    desktop: platform.desktop,
+    findBuyer,
+    searchSale,
+    toldSalesFile: toldSalesFile(options.userDataPath, log),
+  });
   const { handlePurchaseAlert } = alerts;
   let capture: NetworkInterceptor | null = null;
   let monitor: PurchaseMonitor | null = null;
@@ -121,15 +129,14 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
       tellPage(page, 'dovra:purchase-buyer', { ...purchase, amount: purchase.amountCents / 100 });
   }
 
-  async function searchSale(purchase: PurchaseAlert, session: string, agoMs: number) {
+  async function searchSale({ session, text, amountCents }: ToldSale, agoMs: number) {
     const page = pagesOf(session).find(
       ({ kind, url }) => kind === 'embedded' || url.endsWith('/notifications'),
     );
-    if (!page) return false;
+    if (!page) return null;
     // A purchase has a notification as well.
     tellPage(page, 'dovra:purchase-probe', {});
-    const { rawText: text, amountCents } = purchase;
-    return (await options.searchSale(page, { text, amountCents, agoMs })) === true;
+    return (await options.searchSale(page, { text, amountCents, agoMs }))?.isTold ?? null;
   }
 
   const createMonitor = () =>
@@ -155,6 +162,7 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
       service: options.service,
       forCreatorOf: creators.forCreatorOf,
       book: (sale) => alerts.bookPastSale({ ...sale }),
+      clock,
     });
     const lookForUnproven = createUnprovenSales(options);
     return createNetworkInterceptor({

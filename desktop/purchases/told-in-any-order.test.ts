@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { fakeClock } from '../../server/testing/fake-clock.ts';
 import type { SyncCreatorEntry } from '../service/creators.ts';
 import { createPurchaseAlerts } from './alerts.ts';
+import { toldSalesInMemory } from './testing/told-sales.ts';
 import type { PurchaseImport } from './booking.ts';
 
 const price = 1_500;
@@ -39,6 +40,7 @@ async function play(seed: number) {
       alerts.handlePurchaseAlert({ ...purchase, ...buyer }, 'buyers');
     },
     searchSale: async () => false,
+    toldSalesFile: toldSalesInMemory(),
     clock,
     log: () => undefined,
   });

@@ -1,6 +1,7 @@
 /**
- * Older builds booked sales that only a text had told of, to whoever it named. Once after each start Fansly's ledger is
- * asked for those that are left, and what it doesn't have is taken back.
+ * Older builds booked sales that only a text had told of, to whoever it named. Once after each start those are looked for
+ * that read like somebody's name, and what has proved to be one is taken back. All else may well have been paid, by a fan of
+ * that name whom nobody knows yet.
  */
 import { z } from 'zod';
 import { creatorIdFromWebContents } from '../browser-view-lifecycle.ts';
@@ -30,7 +31,8 @@ export function createUnprovenSales({ service, searchSale }: UnprovenOptions) {
     done.add(creatorId);
     const answer = await service.post('/api/internal/unproven-sales', { creatorId }, session);
     for (const { sourceHash, ...sale } of listed.safeParse(answer.body).data?.sales ?? []) {
-      if ((await searchSale(page, sale)) === false)
+      const found = await searchSale(page, sale);
+      if (found?.isName && !found.isTold)
         await service.post('/api/internal/withdrawn-sales', { creatorId, hashes: [sourceHash] }, session);
     }
   };

@@ -5,34 +5,51 @@
 import type { PagePushes } from '../../shared/fansly/page-channels.ts';
 import type { PagePurchaseSignal } from '../../shared/fansly/purchase-text.ts';
 import type { ChatIdentities } from '../chat/identities.ts';
-import { firstText, recordOf, recordsOf, type FanslyRecord } from '../../shared/fansly/records.ts';
+import { firstText, recordsOf, type FanslyRecord } from '../../shared/fansly/records.ts';
 import type { PageContext } from '../context.ts';
-import type { Gateway } from '../gateway/gateway.ts';
+import { joinRunningFor } from '../join-running.ts';
+import { FanslyRefusal } from '../gateway/envelope.ts';
+import type { Gateway, RequestOptions } from '../gateway/gateway.ts';
 
-interface BuyerNeeds extends Pick<PageContext, 'window' | 'document' | 'shell' | 'site'> {
+const PAST_MS = 10 * 60_000;
+
+interface BuyerNeeds extends Pick<PageContext, 'window' | 'document' | 'clock' | 'shell' | 'site'> {
   identities: Pick<ChatIdentities, 'get' | 'fetchMessagingPartnerAccountId'>;
-  gateway: Pick<Gateway, 'fetchFanslyJson' | 'readFanslyApiHeaders'>;
+  gateway: Pick<Gateway, 'fetchFanslyResponse' | 'readFanslyApiHeaders'>;
 }
 
 /** Reports a purchase once more, with the fan in whose chat it was made. */
-export function createTellBuyer({ window, document, shell, site, identities, gateway }: BuyerNeeds) {
-  async function readMedium(id: string): Promise<FanslyRecord> {
+export function createTellBuyer(needs: BuyerNeeds) {
+  const { window, document, clock, shell, site, identities, gateway } = needs;
+  async function readMedium(id: string, options: RequestOptions): Promise<FanslyRecord> {
     if (!/^\d{8,30}$/.test(id)) return {};
     const address = `${site.apiOrigin}/api/v1/account/media?ids=${id}&ngsw-bypass=true`;
-    const media = await gateway.fetchFanslyJson(address, gateway.readFanslyApiHeaders()).catch(() => []);
-    return recordOf(media[0]);
+    const headers = gateway.readFanslyApiHeaders();
+    try {
+      const media = await gateway.fetchFanslyResponse(address, headers, undefined, options);
+      return recordsOf(media)[0] ?? {};
+    } catch (error) {
+      // Without its medium a purchase may pass for a tip. The shell asks again.
+      if (error instanceof FanslyRefusal && error.isLasting) return {};
+      throw error;
+    }
   }
 
-  return async (payload: unknown): Promise<void> => {
-    const purchase = payload as PagePushes['dovra:purchase-buyer'];
-    const partner = await identities.fetchMessagingPartnerAccountId(purchase.chatGroupId);
-    const medium = await readMedium(purchase.fanslyMediaId);
+  async function tell(purchase: PagePushes['dovra:purchase-buyer']): Promise<void> {
+    // After a start there may be hundreds of sales to look up.
+    const isPast = clock.millis() - Date.parse(purchase.detectedAt) > PAST_MS;
+    const options: RequestOptions = isPast ? { priority: 'idle' } : {};
+    const medium = await readMedium(purchase.fanslyMediaId, options);
     const [viewer, ...others] = recordsOf(medium.whitelist)
       .map(({ accountId }) => firstText(accountId))
       .filter((account) => account !== firstText(medium.accountId));
-    const chatAccountId = partner || (others.length === 0 && viewer) || '';
-    if (!chatAccountId) return;
+    const buyer = others.length === 0 && viewer;
     const known = identities.get(purchase.chatGroupId);
+    // A link on the page proves nobody.
+    const partner = known && !known.source ? known.accountId : '';
+    const chatAccountId =
+      partner || buyer || (await identities.fetchMessagingPartnerAccountId(purchase.chatGroupId, options));
+    if (!chatAccountId) return;
     const fan = known?.accountId === chatAccountId ? known : { displayName: '', handle: '' };
     shell.send('dovra:purchase-detected', {
       ...purchase,
@@ -44,5 +61,14 @@ export function createTellBuyer({ window, document, shell, site, identities, gat
       pageUrl: window.location.href,
       pageTitle: document.title,
     } satisfies PagePurchaseSignal);
+  }
+
+  // The shell asks again while an answer takes its time.
+  const tellOnce = joinRunningFor((_: string, purchase: PagePushes['dovra:purchase-buyer']) =>
+    tell(purchase),
+  );
+  return (payload: unknown): Promise<void> => {
+    const purchase = payload as PagePushes['dovra:purchase-buyer'];
+    return tellOnce(purchase.fingerprint, purchase).catch(() => undefined);
   };
 }

@@ -2,7 +2,7 @@
  * Has Fansly tell its newest notifications. Nothing here reads the answer: the shell sees it pass, and finds the sales.
  */
 import type { PageContext } from '../context.ts';
-import type { Gateway } from '../gateway/gateway.ts';
+import type { Gateway, RequestPriority } from '../gateway/gateway.ts';
 
 const PURCHASE_NOTIFICATION_POLL_MS = 60_000;
 const PURCHASE_NOTIFICATION_MIN_GAP_MS = 30_000;
@@ -30,16 +30,17 @@ export function createNotificationsRead({ clock, site, gateway }: ReadNeeds): No
     if (isReading || !isDue || !gateway.isReadyForOwnWork()) return false;
     isReading = true;
     startedAt = clock.millis();
-    return read('0').finally(() => (isReading = false));
+    return read('0', 0).finally(() => (isReading = false));
   }
 
-  async function read(before: string) {
+  async function read(before: string, dovraPriority: RequestPriority) {
     const query = new URLSearchParams({ before, after: '0', type: '', 'ngsw-bypass': 'true' });
     try {
       const response = await gateway.dovraFanslyFetch(`${site.apiOrigin}/api/v1/notifications?${query}`, {
         credentials: 'include',
         cache: 'no-store',
         headers: gateway.readFanslyApiHeaders(),
+        dovraPriority,
       });
       await response.arrayBuffer();
       return response.ok;
@@ -54,5 +55,10 @@ export function createNotificationsRead({ clock, site, gateway }: ReadNeeds): No
     });
   }
 
-  return { pollFanslyPurchaseNotifications, readOlderNotifications: read, schedulePurchaseNotificationPoll };
+  return {
+    pollFanslyPurchaseNotifications,
+    // There may be hundreds of pages, and nobody waits for them.
+    readOlderNotifications: (before) => read(before, 'idle'),
+    schedulePurchaseNotificationPoll,
+  };
 }

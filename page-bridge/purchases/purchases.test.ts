@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { FanslyRefusal } from '../gateway/envelope.ts';
 import { beforeEach, describe, expect, it, test } from 'vitest';
 import { fakeClock, type FakeClock } from '../../server/testing/fake-clock.ts';
 import { fanslySite } from '../../shared/fansly/site.ts';
@@ -320,24 +321,38 @@ describe('a report', () => {
 it('tells the buyer of a purchase by its chat, and nobody where Fansly names none', async () => {
   const sent: unknown[] = [];
   const fan = { groupId: '501', accountId: '100000001', handle: '@sam', displayName: 'Sam', avatarUrl: '' };
+  let isBusy = true;
   const tellBuyer = createTellBuyer({
     window,
     document,
+    clock,
     shell: { send: (_channel, signal) => void sent.push(signal) } as PageHost,
     identities: {
-      get: () => ({ ...fan, verified: true }),
+      get: (groupId) => (groupId === '501' ? { ...fan, verified: true } : undefined),
       fetchMessagingPartnerAccountId: async (groupId) => (groupId === '501' ? fan.accountId : ''),
     },
     site: fanslySite,
     gateway: {
       readFanslyApiHeaders: () => ({}),
       // A copy that was made for one fan, who hasn't written for long.
-      fetchFanslyJson: async (address) =>
-        address.includes('800000009')
+      fetchFanslyResponse: async (address) => {
+        if (isBusy) throw new FanslyRefusal('Too many requests', 429);
+        return address.includes('800000009')
           ? [{ mediaId: 'file', accountId: '1', whitelist: [{ accountId: '100000002' }, { accountId: '1' }] }]
-          : [],
+          : [];
+      },
     },
   });
+  // A purchase without its medium may pass for a tip, so nothing is told until Fansly has answered.
+  const bought = {
+    fingerprint: 'fansly:503',
+    buyer: 'En kund',
+    chatGroupId: '501',
+    fanslyMediaId: '800000009',
+  };
+  await tellBuyer(bought);
+  expect(sent).toEqual([]);
+  isBusy = false;
   for (const [chatGroupId, fanslyMediaId] of [
     ['501', ''],
     ['502', ''],

@@ -5,6 +5,7 @@
 import type { FanEarningsContext } from '../../shared/fansly/fan-earnings.ts';
 import { normalizedFanEarningRows } from '../../shared/fansly/earnings.ts';
 import type { SaleSearchFields } from '../../shared/fansly/page-channels.ts';
+import { parsePurchaseText } from '../../shared/fansly/purchase-text.ts';
 import { firstText, recordsOf } from '../../shared/fansly/records.ts';
 import type { ChatIdentities } from '../chat/identities.ts';
 import type { FanIdentity } from '../chat/messaging-groups.ts';
@@ -16,15 +17,17 @@ import type { ReadFanBooks } from './fan-earnings.ts';
 
 export interface SaleSearchResult {
   ok: true;
-  /** The ledger has the sale. It may take some minutes. */
-  isTold: boolean;
+  /** Whether the ledger has the sale. It may take some minutes. Null when nobody knows. */
+  isTold: boolean | null;
+  /** The price is part of what somebody calls themselves, who has never paid it at that time. */
+  isName: boolean;
   /** All that those have paid who may be meant. */
   books: FanEarningsContext[];
 }
 
 /** As long as the ledger's time may differ from that of the text. */
 const SAME_SALE_MS = 3 * 60_000;
-const MOST_NAMESAKES = 5;
+const MOST_NAMESAKES = 10;
 const day = 86_400_000;
 
 interface SearchNeeds extends Pick<PageContext, 'site'> {
@@ -38,10 +41,14 @@ export function createSaleSearch({ fanslyClock, site, gateway, identities, readF
   return async ({ text, amountCents, agoMs }: SaleSearchFields): Promise<SaleSearchResult> => {
     const soldAt = fanslyClock.now() - agoMs;
     const books: FanEarningsContext[] = [];
+    const fans = await findNamed(text);
     let isTold = false;
-    for (const fan of await findNamed(text)) {
-      const { context, rows } = await readFanBooks(fan);
-      if (!context.ok) continue;
+    let isName = false;
+    for (const fan of fans) {
+      // One whose books can't be read leaves the others theirs.
+      const read = await readFanBooks(fan).catch(() => null);
+      if (!read?.context.ok) continue;
+      const { context, rows } = read;
       books.push(context);
       isTold ||= normalizedFanEarningRows(rows, fan.accountId).some((row) => {
         const paidAt = Date.parse(row.createdAt);
@@ -50,8 +57,15 @@ export function createSaleSearch({ fanslyClock, site, gateway, identities, readF
         const isEqual = row.amountCents === amountCents && Math.abs(paidAt - soldAt) <= SAME_SALE_MS;
         return isEqual || (isSum && Math.abs(paidAt - soldAt) <= day);
       });
+      const named = parsePurchaseText(fan.displayName, { detectedAt: '' });
+      isName ||=
+        named?.amountCents === amountCents &&
+        context.payments?.some(
+          (paid) => paid.amountCents >= amountCents && Math.abs(Date.parse(paid.paidAt) - soldAt) <= day,
+        ) === false;
     }
-    return { ok: true, isTold, books };
+    const isKnown = isTold || (fans.length > 0 && books.length === fans.length);
+    return { ok: true, isTold: isKnown ? isTold : null, isName, books };
   };
 
   /** Those whose name the text begins with. Who has never written is asked for by the handle. */
@@ -61,7 +75,7 @@ export function createSaleSearch({ fanslyClock, site, gateway, identities, readF
     const said = comparable(text);
     const isMeant = ({ handle, displayName, accountId }: FanIdentity) =>
       accountId !== '' &&
-      [handle, displayName].map(comparable).some((name) => name !== '' && said.startsWith(`${name} `));
+      [handle, displayName].map(comparable).some((name) => name !== '' && `${said} `.startsWith(`${name} `));
     const find = () => [...identities.all()].filter(isMeant).slice(0, MOST_NAMESAKES);
     await identities.readNewest();
     const known = find();

@@ -322,7 +322,12 @@ describe('a sale that a text tells of', () => {
     world.openChat(ada, liked);
     const search = (text: string, amountCents: number) =>
       finish(searchSale({ text, amountCents, agoMs: 1_000 }));
-    expect(await search(`${displayName} liked your post`, 50_000)).toMatchObject({ isTold: false });
+    const isName = { isTold: false, isName: true };
+    for (const text of [displayName, `${displayName} liked your post`])
+      expect(await search(text, 50_000)).toMatchObject(isName);
+    ada.earn('tip', liked, 50_000);
+    expect(await search(displayName, 50_000)).toMatchObject({ isTold: true, isName: false });
+    expect(await search('nobody has tipped you $7', 700)).toMatchObject({ isTold: null });
     const stranger = world.addFan({ username: 'ivy' });
     ada.earn('tip', stranger, 700);
     expect(await search('ivy has tipped you $7', 700)).toMatchObject({

@@ -85,6 +85,29 @@ export function normalizedFanEarningRows(rows: unknown, platformFanId: unknown):
   return newestFirst([...found.values()], ({ createdAt }) => createdAt);
 }
 
+/** That somebody has paid something, and when. Fansly may sum up an hour or a day. */
+export interface FanPayment {
+  paidAt: string;
+  amountCents: number;
+}
+
+/**
+ * All payments of one fan but subscriptions, for finding a sale among them. What was paid back is there too: it had been
+ * paid. Null where Fansly tells no more than the creator's share, among which no price can be found.
+ */
+export function fanPaymentsIn(rows: unknown, platformFanId: unknown): FanPayment[] | null {
+  const fanId = normalizeFanslyAccountId(platformFanId);
+  const theirs = recordsOf(rows).filter(
+    ({ correlationAccountId, type }) =>
+      normalizeFanslyAccountId(correlationAccountId) === fanId && fanEarningType(type) !== 'subscription',
+  );
+  if (!fanId || theirs.some(({ totalGross }) => !Number(totalGross))) return null;
+  return theirs.map(({ timestamp, totalGross }) => ({
+    paidAt: fanslyTimestampToIso(timestamp),
+    amountCents: Math.round(Math.abs(Number(totalGross)) / 10),
+  }));
+}
+
 /** Entries without a time come last. */
 export const newestFirst = <Entry>(entries: readonly Entry[], time: (entry: Entry) => string): Entry[] =>
   entries.toSorted((a, b) => (time(a) === time(b) ? 0 : time(a) > time(b) ? -1 : 1));

@@ -4,6 +4,8 @@
  */
 import {
   type FanEarningType,
+  type FanPayment,
+  fanPaymentsIn,
   type FanslyEarningsRow,
   newestFirst,
   normalizedFanEarningRows,
@@ -43,6 +45,8 @@ export interface FanEarningsContext {
   /** The newest first. */
   purchases: FanPurchase[];
   mediaPurchases: FanslyPpvPurchase[];
+  /** Null when not all are known. */
+  payments: FanPayment[] | null;
   syncedAt: string;
   /** Up to when the ledger was read, by Fansly's time. */
   until: string;
@@ -98,6 +102,7 @@ export function buildFanslyFanEarningsContext(
     },
     purchases,
     mediaPurchases: purchases.filter(isPpv),
+    payments: options.partial ? null : fanPaymentsIn(options.rows, platformFanId),
     syncedAt: options.fetchedAt,
     until: options.until,
   };

@@ -33,6 +33,7 @@ export interface PastSales {
   url: string;
   past: CapturedPurchase[];
   last: string;
+  lastAt: number;
 }
 
 interface InterceptorOptions {
@@ -75,6 +76,7 @@ export function createNetworkInterceptor(options: InterceptorOptions): NetworkIn
     const creatorId = creatorIdFromWebContents(page);
     // What can't be told apart belongs to nobody.
     if (creatorId === 0 || attached.has(page)) return;
+    news.watch(creatorId);
     attached.set(page, page.observeNetwork(observer(page, creatorId)));
     page.on('closed', () => attached.delete(page));
   }
@@ -99,7 +101,7 @@ export function createNetworkInterceptor(options: InterceptorOptions): NetworkIn
           transport: 'notification-api' as const,
           source: 'past',
         }));
-        options.onPastSales({ page, url: response.url, past, last: listed.last });
+        options.onPastSales({ ...listed, page, url: response.url, past });
       });
     },
     socketOpened({ url }) {

@@ -15,6 +15,7 @@ import type { Reader } from '../../store/database.ts';
 import type { EventRow } from '../../store/rows.ts';
 import { isKnownSpend, spendBooking } from '../fans/fan-spend.ts';
 import type { EventIntake } from './events.ts';
+import { readPayments, untoldCents } from './fan-ledger.ts';
 import { knownBuyer } from './known-buyer.ts';
 import { isKnownSale } from './purchases-twin.ts';
 import { readToldTips } from './told-tips.ts';
@@ -74,17 +75,18 @@ export function createPurchaseRoutes(deps: {
     const fan = recordOf(body.fan);
     if (!/^\d+$/.test(toText(fan.platformFanId))) refuse(400, 'Verified fan identity is required');
     const changes = intake.registerToldTips({ creatorId, fan, tips: readToldTips(body.tips) }, agencyId);
-    // Missing where the ledger is longer than what was read of it.
-    const paidCents = toNumber(body.paidCents, NaN);
-    if (!Number.isNaN(paidCents)) {
-      const ledger = { platformFanId: toText(fan.platformFanId), paidCents };
-      withdrawAll(unconfirmedSales(db, creatorId, ledger, clock.now()), creatorId, agencyId);
-    }
+    const platformFanId = toText(fan.platformFanId);
     const spent = recordOf(body.spent);
     const until = parseInstant(toText(spent.until));
-    const told = { platformFanId: toText(fan.platformFanId), spentCents: toNumber(spent.cents, NaN) };
-    if (!Number.isNaN(told.spentCents + until) && !isKnownSpend(db, creatorId, told)) {
-      deps.book(spendBooking, creatorId, { ...told, until: new Date(until).toISOString() });
+    // Missing where the ledger is longer than what was read of it.
+    const payments = readPayments(body.payments);
+    if (!Number.isNaN(until)) {
+      const ledger = { platformFanId, payments: payments ?? [], until: new Date(until).toISOString() };
+      if (payments) withdrawAll(unconfirmedSales(db, creatorId, ledger), creatorId, agencyId);
+      const spentCents = toNumber(spent.cents, NaN) + (payments ? untoldCents(db, creatorId, ledger) : 0);
+      const told = { platformFanId, spentCents };
+      if (!Number.isNaN(spentCents) && !isKnownSpend(db, creatorId, told))
+        deps.book(spendBooking, creatorId, { ...told, until: ledger.until });
     }
     if (changes > 0) deps.workspaceSync.queueDesktopStateSync(agencyId);
     response.json({ ok: true, changes });

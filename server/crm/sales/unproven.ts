@@ -1,3 +1,5 @@
+import { announcesSale } from '../../../shared/fansly/purchase-text.ts';
+import { parseInstant } from '../../base/clock.ts';
 import type { Booking } from '../../store/booking.ts';
 import type { Reader, Writer } from '../../store/database.ts';
 import type { EventRow } from '../../store/rows.ts';
@@ -5,6 +7,7 @@ import { addSpend } from '../fans/fan-spend.ts';
 import { removeEmptyFan } from '../fans/fans.ts';
 import { takeBackRevenue } from '../revenue/revenue-ledger.ts';
 import { settleOffers } from './attribution.ts';
+import type { FanLedger } from './fan-ledger.ts';
 
 // Older builds booked whatever read like a sale, people's names too. What Fansly's ledger doesn't confirm goes again, from
 // the fan's spend, the days and the scripts. Only sales that nothing but a text has told of are ever touched.
@@ -16,40 +19,56 @@ const IS_TEXT = `(e.source_hash LIKE 'fansly-toast:%'
 /** By then the ledger has every sale. */
 const LEDGER_DELAY = '-15 minutes';
 
-/** Text sales of people of whom only a name is known, to be looked for in Fansly's ledger. */
+/** Fansly's own words. Whoever has bought by that name may be somebody whom nobody here knows. */
+const isNotice = (text: string) => announcesSale(text) || /\b(tipped you|sent you a tip)\b/i.test(text);
+const MOST_UNPROVEN = 20;
+
+/** Text sales of people of whom only a name is known, where the text may be a name too. */
 export const unprovenSales = (db: Reader, creatorId: number, now: string): EventRow[] =>
-  db.all<EventRow>(
-    `SELECT e.* FROM events e JOIN fans f ON f.id = e.fan_id
+  db
+    .all<EventRow>(
+      `SELECT e.* FROM events e JOIN fans f ON f.id = e.fan_id
      WHERE e.creator_id = ? AND f.platform_fan_id LIKE 'handle:%' AND ${IS_TEXT}
        AND julianday(e.created_at) < julianday(?, '${LEDGER_DELAY}')
-     ORDER BY e.created_at DESC LIMIT 20`,
-    [creatorId, now],
-  );
+     ORDER BY e.created_at DESC`,
+      [creatorId, now],
+    )
+    .filter(({ raw_text: text }) => !isNotice(text ?? ''))
+    .slice(0, MOST_UNPROVEN);
 
-/** All that Fansly says a fan has paid for media, tips and lives. */
-export interface FanLedger {
-  platformFanId: string;
-  paidCents: number;
-}
+/** Fansly may sum up a day. */
+const NEAR_MS = 86_400_000;
 
-/** The fan's text sales that have no place in what Fansly says they have paid. */
+/**
+ * The fan's text sales that Fansly's ledger surely doesn't have: no payment of their time may be theirs, and all that the
+ * fan has paid is less than what is booked. In doubt a sale stays.
+ */
 export function unconfirmedSales(
   db: Reader,
   creatorId: number,
-  { platformFanId, paidCents }: FanLedger,
-  now: string,
+  { platformFanId, payments, until }: FanLedger,
 ): EventRow[] {
   const events = db.all<EventRow & { is_text: number }>(
     `SELECT e.*, ${IS_TEXT} AS is_text FROM events e JOIN fans f ON f.id = e.fan_id
      WHERE f.creator_id = ? AND f.platform = 'fansly' AND f.platform_fan_id = ? AND e.currency = 'USD'
        AND julianday(e.created_at) < julianday(?, '${LEDGER_DELAY}')
      ORDER BY e.created_at DESC`,
-    [creatorId, platformFanId, now],
+    [creatorId, platformFanId, until],
   );
-  let excess = events.reduce((sum, { amount_cents }) => sum + amount_cents, 0) - paidCents;
-  return events.filter(({ is_text: isText, amount_cents: cents }) => {
-    const isTooMuch = isText === 1 && cents <= excess;
-    if (isTooMuch) excess -= cents;
+  const sum = (some: readonly { amount_cents: number }[]) =>
+    some.reduce((total, { amount_cents: cents }) => total + cents, 0);
+  const paidCents = payments.reduce((total, { amountCents }) => total + amountCents, 0);
+  // A ledger without what Fansly itself has recorded isn't the whole one.
+  if (sum(events.filter((event) => !event.is_text)) > paidCents) return [];
+  const isTold = ({ amount_cents: cents, created_at: createdAt }: EventRow) =>
+    payments.some(
+      ({ paidAt, amountCents }) =>
+        amountCents >= cents && Math.abs(paidAt - parseInstant(createdAt)) <= NEAR_MS,
+    );
+  let excess = sum(events) - paidCents;
+  return events.filter((event) => {
+    const isTooMuch = event.is_text === 1 && event.amount_cents <= excess && !isTold(event);
+    if (isTooMuch) excess -= event.amount_cents;
     return isTooMuch;
   });
 }
