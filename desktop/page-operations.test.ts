@@ -75,7 +75,7 @@ test('a message that finds its chat by itself leaves the keyboard where the user
 });
 
 test('a window closed during a send is only out of sight until the message is booked', async () => {
-  const { open: start, clock } = createTestApp();
+  const { open: start, clock, ended } = createTestApp();
   const window = await start();
   const page = open(window, 1);
   const staged = { creatorId: '1', partition: '' };
@@ -91,10 +91,10 @@ test('a window closed during a send is only out of sight until the message is bo
   await send();
   await window.focus();
   await clock.pass(10_000);
-  expect(window.open, 'the user came back').toBe(true);
+  expect(ended.count, 'the user came back').toBe(0);
   await send();
   await clock.pass(10_000);
-  expect(window.open).toBe(false);
+  expect(ended.count).toBe(1);
 });
 
 test('a creator without a page gets a hidden one to look what became of a message, and never to send one', async () => {
