@@ -40,7 +40,7 @@ try {
   // The desktop shell asks through its own channel; when that breaks, the shell is gone.
   process.on('disconnect', stop).on('message', (message: ShellMessage, connection?: Socket) => {
     if (message === 'stop') return stop();
-    void tellShell({ type: 'connected' });
+    void tellShell({ type: 'connected', connection: message });
     // It may have been cut on its way.
     if (connection && !stopping) service.take(connection);
     else connection?.destroy();

@@ -18,18 +18,27 @@ export interface ServiceDoor {
 export function createServiceDoor(): ServiceDoor {
   let server: Server | null = null;
   let service: ChildProcess | null = null;
+  let accepted = 0;
   /** On their way to the service, the oldest first. They stay open here until they have arrived there. */
-  let passing: Socket[] = [];
+  const passing = new Map<number, Socket>();
 
   function pass(socket: Socket) {
     socket.on('error', () => undefined);
     if (!service?.connected) return void socket.destroy();
-    passing.push(socket);
-    service.send('connection' satisfies ShellMessage, socket, { keepOpen: true }, () => undefined);
+    passing.set(++accepted, socket);
+    service.send(accepted satisfies ShellMessage, socket, { keepOpen: true }, () => undefined);
+  }
+  /** What is left open here would hide from the other end that the service has closed it. */
+  function letGo(last = Infinity) {
+    for (const [number, socket] of passing) {
+      if (number > last) return;
+      socket.destroy();
+      passing.delete(number);
+    }
   }
 
-  function arrived(this: ChildProcess, { type }: ServiceMessage) {
-    if (type === 'connected' && this === service) passing.shift()?.destroy();
+  function arrived(this: ChildProcess, message: ServiceMessage) {
+    if (message.type === 'connected' && this === service) letGo(message.connection);
   }
 
   return {
@@ -51,8 +60,7 @@ export function createServiceDoor(): ServiceDoor {
     },
     leadTo(next) {
       service?.off('message', arrived);
-      for (const socket of passing) socket.destroy();
-      passing = [];
+      letGo();
       service = next?.on('message', arrived) ?? null;
     },
     close() {
