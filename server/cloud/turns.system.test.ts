@@ -14,9 +14,11 @@ afterEach(async () => {
 });
 
 const second = 1000;
-/** An upload of the workspace takes two seconds. */
+/** An upload of the workspace takes half a second. */
 const up = megabits(20);
-const workspaceBytes = 5_000_000;
+const workspaceBytes = 1_250_000;
+/** How many the cloud takes before it ends. */
+const saves = 12;
 
 async function startMachine(email: string): Promise<{ service: TestService; window: Caller }> {
   const line = await cloud.line({ up, down: 4 * up });
@@ -40,29 +42,29 @@ test('of three busy machines on slow lines each gets its turn', async () => {
   await vi.waitFor(() => expect(cloud.workspace('north').state).toBeDefined(), 20 * second);
   const machines = [first, ...(await Promise.all(emails.slice(1).map(startMachine)))];
 
+  // Counted in saves that the cloud has taken, which are the same on a slow computer.
+  const { revision: begun } = cloud.workspace('north');
   const written = new Map<string, number>();
   const arrived = new Map<string, number>();
-  const end = performance.now() + 25 * second;
   const look = setInterval(() => {
-    for (const { title } of cloud.workspace('north').state.scripts) {
-      if (!arrived.has(title)) arrived.set(title, performance.now());
-    }
+    const { revision, state } = cloud.workspace('north');
+    for (const { title } of state.scripts) if (!arrived.has(title)) arrived.set(title, revision);
   }, 50);
   await Promise.all(
     machines.map(async ({ window }, machine) => {
-      for (let step = 0; performance.now() < end; step++) {
+      for (let step = 0; cloud.workspace('north').revision < begun + saves; step++) {
         const title = `${machine} ${step}`;
+        written.set(title, cloud.workspace('north').revision);
         await window.post('/api/scripts', { title, body: title, category: 'All' });
-        written.set(title, performance.now());
-        await new Promise((resolve) => setTimeout(resolve, 700));
+        await new Promise((resolve) => setTimeout(resolve, 300));
       }
     }),
   );
   await vi.waitFor(() => expect([...written.keys()].filter((title) => !arrived.has(title))).toEqual([]), {
-    timeout: 30 * second,
+    timeout: 60 * second,
   });
   clearInterval(look);
   const waits = [...written].map(([title, at]) => arrived.get(title)! - at);
-  // Nobody is shut out. On an idle computer it takes half of that, eight uploads.
-  expect(Math.max(...waits)).toBeLessThan(32 * second);
+  // Nobody is shut out: in the time of two rounds everybody has had a turn.
+  expect(Math.max(...waits)).toBeLessThanOrEqual(7);
 }, 120_000);
