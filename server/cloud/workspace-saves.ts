@@ -135,6 +135,9 @@ export function createWorkspaceSaves(deps: {
     }
     if (!tie.saving && !isWorthSaving(tie)) {
       tie.dirty = false;
+      tie.unsavedSince = undefined;
+      // The save that got no answer has arrived.
+      if (tie.failure === 'outage') tie.failure = undefined;
       return { ok: true, coalesced: true, revision: tie.revision };
     }
     if (!tie.saving) return save(tie);

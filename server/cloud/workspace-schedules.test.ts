@@ -58,7 +58,7 @@ async function live(service: CloudService, random: (below: number) => number): P
   return written;
 }
 
-test.each([6, 8, 12])(
+test.each([6, 8, 12, 21])(
   'no change is lost, whatever happens in whatever order (%i)',
   async (seed) => {
     let state = seed * 7919;
