@@ -11,7 +11,7 @@ import { createAgent } from '../agent.ts';
 const seconds = (count: number) => count * 1000;
 
 test(
-  'twenty fans who write at once have one answer each within some minutes',
+  'twenty fans who write at once have one answer each within five minutes',
   { timeout: 120_000 },
   async () => {
     const agency = await startAgency((below) => Math.floor(below / 2), { modelMs: seconds(4) });
@@ -70,7 +70,7 @@ test(
     await agency.wait(seconds(120));
     for (const stop of stops) stop();
     expect(fans.map((fan) => agency.answersTo(fan).length)).toEqual(fans.map(() => 1));
-    expect(took).toBeLessThan(420_000);
+    expect(took).toBeLessThan(300_000);
   },
 );
 
