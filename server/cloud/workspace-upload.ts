@@ -88,6 +88,11 @@ export function createWorkspaceUpload(deps: {
           passenger.isAboard = false;
         }
         await catchUp(tie, revision);
+        // The others may have brought all that there was to save.
+        if (!tie.passengers.size && !ownChanges.has(tie.agencyId)) {
+          tie.unsavedSince = undefined;
+          return { ok: true, coalesced: true, revision: tie.revision };
+        }
       } catch (error) {
         leave((passenger) => passenger.reject(error));
         throw error;
