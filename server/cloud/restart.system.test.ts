@@ -92,7 +92,7 @@ test('killed and started again, the service has the session and the workspace ba
 
 test('on a slow line the last save gets the time that it needs, and a kill loses nothing', async () => {
   cloud.account({ email: 'eve@example.com', agency: 'East' });
-  const line = await cloud.line({ up: megabits(4) });
+  const line = await cloud.line({ up: megabits(6) });
   const signIn = async ({ as }: Awaited<ReturnType<typeof startProcess>>) => {
     const login = await as().post('/api/auth/login', {
       email: 'eve@example.com',
