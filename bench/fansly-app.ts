@@ -2,7 +2,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createDesktopApp } from '../desktop/app.ts';
+import { createDesktopApp, type DesktopAppOptions } from '../desktop/app.ts';
 import { readConfiguration } from '../desktop/configuration.ts';
 import { createChromiumPlatform } from '../desktop/platform/chromium/platform.ts';
 import type { Page } from '../desktop/platform/platform.ts';
@@ -27,12 +27,13 @@ export interface FanslyApp {
   close(): Promise<void>;
 }
 
-export async function startFanslyApp(options: Parameters<typeof startFanslySite>[0]): Promise<FanslyApp> {
-  const site = await startFanslySite(options);
-  const userData = mkdtempSync(join(tmpdir(), 'dovra-bench-'));
-  const database = join(userData, 'agency.sqlite');
-  createAgency(database, { creators: 1, fans: 1, messages: 1, revenueEvents: 1 });
-  const service = await startBenchService(database);
+/** The app on the stand-in site, with a service that runs already. */
+export function createBenchApp(
+  site: Pick<FanslyStandIn, 'localSites' | 'fetch'>,
+  serviceAddress: string,
+  userData: string,
+  options: Pick<DesktopAppOptions, 'worksInBackground'> = {},
+) {
   const platform = createChromiumPlatform({
     appName: 'Dovra',
     userDataPath: userData,
@@ -42,7 +43,7 @@ export async function startFanslyApp(options: Parameters<typeof startFanslySite>
   const app = createDesktopApp({
     platform,
     configuration: readConfiguration({
-      CRM_APP_URL: service.address,
+      CRM_APP_URL: serviceAddress,
       DOVRA_INTERNAL_API_TOKEN: internalToken,
     }),
     env: { CRM_SKIP_SERVER: '1' },
@@ -56,10 +57,20 @@ export async function startFanslyApp(options: Parameters<typeof startFanslySite>
     appRoot: userData,
     serviceScript: '',
     site: fanslySite,
-    worksInBackground: false,
     fanslyPageScript: { source: pageBridge, address: 'file:///page-bridge' },
     onEnded: () => undefined,
+    ...options,
   });
+  return { platform, app };
+}
+
+export async function startFanslyApp(options: Parameters<typeof startFanslySite>[0]): Promise<FanslyApp> {
+  const site = await startFanslySite(options);
+  const userData = mkdtempSync(join(tmpdir(), 'dovra-bench-'));
+  const database = join(userData, 'agency.sqlite');
+  createAgency(database, { creators: 1, fans: 1, messages: 1, revenueEvents: 1 });
+  const service = await startBenchService(database);
+  const { platform, app } = createBenchApp(site, service.address, userData, { worksInBackground: false });
   const creator = site.world.addCreator({ username: 'ada' });
   const partition = creatorPartitionName('bench', 1);
 

@@ -3,16 +3,11 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createDesktopApp } from '../desktop/app.ts';
-import { readConfiguration } from '../desktop/configuration.ts';
-import { createChromiumPlatform } from '../desktop/platform/chromium/platform.ts';
-import pageBridge from '../page-bridge/main.ts?script';
-import { systemClock } from '../shared/clock.ts';
 import { interactivePartitionForCreator } from '../shared/fansly/partitions.ts';
-import { fanslySite } from '../shared/fansly/site.ts';
 import { serviceProof } from '../shared/service-proof.ts';
 import { signIn } from '../testing/fansly-site/sign-in.ts';
 import { startFanslySite } from '../testing/fansly-site/site.ts';
+import { createBenchApp } from './fansly-app.ts';
 import { type Result, median } from './measure.ts';
 import { internalToken } from './service.ts';
 
@@ -33,32 +28,7 @@ export async function benchSales(): Promise<Result[]> {
   Object.assign(process.env, { XDG_DATA_HOME: folder, XDG_CONFIG_HOME: folder });
   const site = await startFanslySite();
   const service = await serveWindow();
-  const platform = createChromiumPlatform({
-    appName: 'Dovra',
-    userDataPath: folder,
-    env: { ...process.env, DOVRA_HEADLESS: '1' },
-    localSites: site.localSites,
-  });
-  const app = createDesktopApp({
-    platform,
-    configuration: readConfiguration({
-      CRM_APP_URL: service.address,
-      DOVRA_INTERNAL_API_TOKEN: internalToken,
-    }),
-    env: { CRM_SKIP_SERVER: '1' },
-    clock: systemClock,
-    http: fetch,
-    system: process.platform,
-    home: folder,
-    folders: { userData: folder, logs: join(folder, 'logs') },
-    appVersion: '1.0.0',
-    packaged: false,
-    appRoot: folder,
-    serviceScript: '',
-    site: fanslySite,
-    fanslyPageScript: { source: pageBridge, address: '' },
-    onEnded: () => undefined,
-  });
+  const { platform, app } = createBenchApp(site, service.address, folder);
   try {
     await app.start([]);
     const window = platform.pages().find(({ kind }) => kind === 'window')!;

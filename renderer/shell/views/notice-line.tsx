@@ -54,79 +54,86 @@ export function NoticeLine({ placeRef }: { placeRef: Ref<HTMLDivElement> }) {
   );
 }
 
+interface LastingProps {
+  title: string;
+  text: string;
+  /** Nothing for the user to do. */
+  calm?: boolean;
+}
+
+const Lasting = ({ title, text, calm = false }: LastingProps) => (
+  <div className={styles.notice} role={calm ? 'status' : 'alert'} data-calm={calm}>
+    <p>
+      <strong>{title}</strong> {text}
+    </p>
+  </div>
+);
+
 function DiskFull() {
   const { say } = useTexts();
   return (
-    <div className={styles.apart} role="alert">
-      <p>
-        <strong>{say('The disk of this computer is full.', 'Datorns disk är full.')}</strong>{' '}
-        {say('Nothing new is saved until there is some space.', 'Inget nytt sparas förrän det finns plats.')}
-      </p>
-    </div>
+    <Lasting
+      title={say('The disk of this computer is full.', 'Datorns disk är full.')}
+      text={say(
+        'Nothing new is saved until there is some space.',
+        'Inget nytt sparas förrän det finns plats.',
+      )}
+    />
   );
 }
 
 function WorkAtRisk() {
   const { say } = useTexts();
   return (
-    <div className={styles.apart} role="alert">
-      <p>
-        <strong>
-          {say(
-            "This computer can't keep your latest work.",
-            'Den här datorn kan inte behålla ditt senaste arbete.',
-          )}
-        </strong>{' '}
-        {say(
-          'Leave Dovra open until it is in the cloud, and free some space on the disk.',
-          'Låt Dovra vara öppet tills det är i molnet, och frigör plats på disken.',
-        )}
-      </p>
-    </div>
+    <Lasting
+      title={say(
+        "This computer can't keep your latest work.",
+        'Den här datorn kan inte behålla ditt senaste arbete.',
+      )}
+      text={say(
+        'Leave Dovra open until it is in the cloud, and free some space on the disk.',
+        'Låt Dovra vara öppet tills det är i molnet, och frigör plats på disken.',
+      )}
+    />
   );
 }
 
 function ChangesWaiting() {
   const { say } = useTexts();
   return (
-    <div className={styles.apart} role="status">
-      <p>
-        <strong>
-          {say(
-            'Your latest work is still on its way to the cloud.',
-            'Ditt senaste arbete är fortfarande på väg till molnet.',
-          )}
-        </strong>{' '}
-        {say(
-          'It is safe on this computer, and your colleagues see it as soon as the connection allows.',
-          'Det är säkert på den här datorn, och dina kollegor ser det så snart anslutningen tillåter.',
-        )}
-      </p>
-    </div>
+    <Lasting
+      calm
+      title={say(
+        'Your latest work is still on its way to the cloud.',
+        'Ditt senaste arbete är fortfarande på väg till molnet.',
+      )}
+      text={say(
+        'It is safe on this computer, and your colleagues see it as soon as the connection allows.',
+        'Det är säkert på den här datorn, och dina kollegor ser det så snart anslutningen tillåter.',
+      )}
+    />
   );
 }
 
 function WorkspaceApart({ inTheWay }: Apart) {
   const { say } = useTexts();
+  const text =
+    inTheWay === undefined
+      ? say(
+          'Log out and in again, and it goes to the cloud.',
+          'Logga ut och in igen, så sparas det i molnet.',
+        )
+      : say(
+          `${inTheWay}, which is here too, isn't in the cloud yet. Log in to it with a cloud account, then to yours again.`,
+          `${inTheWay}, som också finns här, är inte i molnet än. Logga in där med ett molnkonto och sedan i ditt igen.`,
+        );
   return (
-    <div className={styles.apart} role="alert">
-      <p>
-        <strong>
-          {say(
-            'Your latest work is only on this computer.',
-            'Ditt senaste arbete finns bara på den här datorn.',
-          )}
-        </strong>{' '}
-        {inTheWay === undefined
-          ? say(
-              'Log out and in again, and it goes to the cloud.',
-              'Logga ut och in igen, så sparas det i molnet.',
-            )
-          : say(
-              `${inTheWay}, which is here too, isn't in the cloud yet. Log in to it with a cloud account, then to yours again.`,
-              `${inTheWay}, som också finns här, är inte i molnet än. Logga in där med ett molnkonto och sedan i ditt igen.`,
-            )}
-      </p>
-    </div>
+    <Lasting
+      title={say(
+        'Your latest work is only on this computer.',
+        'Ditt senaste arbete finns bara på den här datorn.',
+      )}
+      text={text}
+    />
   );
 }
