@@ -18,11 +18,17 @@ export function createSessionOwner({
   cloudAccount: Pick<CloudAccountClient, 'request'>;
 }) {
   return {
-    /** Fails when the session is another agency's now. Whatever else is wrong with it, the exchange itself will tell. */
+    /**
+     * Fails when the session is another agency's now, or has ended: a whole workspace would be uploaded only to be
+     * refused. Whatever else is wrong, the exchange itself will tell.
+     */
     async confirm({ agencyId, token }: Pick<Tie, 'agencyId' | 'token'>): Promise<void> {
       const answer = await cloudAccount
         .request('GET', '/me', { token, timeoutMs: 8000 })
         .catch(() => undefined);
+      if (answer?.status === 401) {
+        throw new CloudAccountError(toText(answer.body.error) || 'This session is no longer active', 401);
+      }
       const agency = answer?.ok ? recordOf(answer.body.agency) : {};
       if (!agency.slug && !agency.id) return;
       const isIt = db.value('SELECT 1 FROM agencies WHERE id = ? AND (slug = ? OR session_namespace = ?)', [

@@ -322,6 +322,17 @@ test('unsaved work stays its agency’s when the cloud moves the session to anot
   expect([titles('northern-lights'), titles('southern-cross')]).toEqual([['Of the north'], ['Of the south']]);
 });
 
+test('no workspace is uploaded only to hear that the session has ended', async () => {
+  const ada = await service.signIn('ada@example.com');
+  await ada.post('/api/scripts', script('Saved'));
+  await settle('northern-lights', 'Saved');
+  service.cloud.revoke(ada.token);
+  await ada.post('/api/scripts', script('Unsaved'));
+  service.clock.advance(2000);
+  await until(() => expect(service.warnings.join()).toContain('no longer active'));
+  expect(service.cloud.callsTo('PUT /desktop-state')).toHaveLength(1);
+});
+
 test('a clock that is set back keeps nobody from others’ changes', async () => {
   const ada = await service.signIn('ada@example.com');
   await ada.post('/api/scripts', script('Old'));
