@@ -74,8 +74,12 @@ async function inviteEve(page: Page, creator: RegExp) {
   await button(page, 'Send invite').click();
 }
 const closeReport = (page: Page) => button(page, 'Close report').click();
-const access = (count: number) =>
-  expect.poll(() => cloud.workspace('north').state?.creatorAccess?.length, patient).toBe(count);
+/** What the workspace's copy tells of Eve. The record holds a note on the workspace itself, too. */
+const accessOfEve = (): { status: string }[] =>
+  cloud
+    .workspace('north')
+    .state?.creatorAccess?.filter(({ email }: { email: string }) => email === 'eve@example.com') ?? [];
+const access = (count: number) => expect.poll(() => accessOfEve().length, patient).toBe(count);
 const nobody = (page: Page) => page.getByText('No creator is assigned to you yet.').waitFor();
 
 test('a manager gets to work on a machine of their own, until the owner ends it', async () => {
@@ -142,7 +146,7 @@ test('a manager gets to work on a machine of their own, until the owner ends it'
   await ada.page.getByRole('dialog').getByRole('button', { name: 'Remove', exact: true }).click();
   await ada.page.getByText('Employee access removed.').waitFor();
   ada.service.clock.advance(2000);
-  await expect.poll(() => cloud.workspace('north').state.creatorAccess[0].status, patient).toBe('removed');
+  await expect.poll(() => accessOfEve()[0]?.status, patient).toBe('removed');
   await catchUp(eve);
   await nobody(eve.page);
 
