@@ -17,7 +17,13 @@ afterEach(() => service.stop());
 
 const calls = (route: string) => service.cloud.callsTo(route);
 const until = (check: () => unknown) => vi.waitFor(check, { ...patient, interval: 5 });
-const saved = (count: number) => until(() => expect(calls(save)).toHaveLength(count));
+/** A save is queued once the answer has left, which may be a moment after it has arrived here. So time goes on. */
+const untilSaved = (check: () => unknown) =>
+  until(() => {
+    service.clock.advance(10);
+    check();
+  });
+const saved = (count: number) => untilSaved(() => expect(calls(save)).toHaveLength(count));
 const titles = (slug: string): string[] =>
   (service.cloud.workspace(slug).state?.scripts ?? []).map(({ title }: { title: string }) => title);
 const script = (title: string) => ({ title, body: 'Hello there', category: 'All' });
@@ -25,7 +31,7 @@ const script = (title: string) => ({ title, body: 'Hello there', category: 'All'
 /** Lets the queued save run and waits until the cloud has taken it. */
 async function settle(slug: string, title: string) {
   service.clock.advance(2000);
-  await until(() => expect(titles(slug)).toContain(title));
+  await untilSaved(() => expect(titles(slug)).toContain(title));
 }
 
 test('three quick changes make one upload, with the pulled revision', async () => {
@@ -196,7 +202,7 @@ test('neither a page from the network in between nor half an answer passes for t
   service.cloud.next(save, { body: '<html>Sign in to the hotel network</html>' });
   await ada.post('/api/scripts', script('Second'));
   service.clock.advance(250);
-  await until(() => expect(service.warnings.join()).toContain('Something else answered'));
+  await untilSaved(() => expect(service.warnings.join()).toContain('Something else answered'));
   service.clock.advance(3000);
   await settle('northern-lights', 'Second');
 });
