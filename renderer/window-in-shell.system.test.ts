@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createRealApp } from '../desktop/testing/real-app.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
-import { startTestService } from '../server/testing/test-service.ts';
+import { internalToken, startTestService } from '../server/testing/test-service.ts';
 import { fanslySite } from '../shared/fansly/site.ts';
 import { patient } from '../testing/patient.ts';
 
@@ -9,7 +9,7 @@ test('the window runs in the desktop shell and keeps its memory from page to pag
   const service = await startTestService();
   onTestFinished(() => service.stop());
   const sites = { appUrl: service.baseUrl, site: fanslySite };
-  const { app, platform } = createRealApp({ userData: temporaryFolder(), sites });
+  const { app, platform } = createRealApp({ userData: temporaryFolder(), sites, internalToken });
   await app.start([]);
   const page = platform.pages().find(({ kind }) => kind === 'window')!;
   const shows = (text: string) =>

@@ -10,10 +10,7 @@ function start() {
   const fansly = fanslyApi();
   const page = fansly.openPage();
   const changes = { count: 0 };
-  const readFanEarningsPages = createReadFanEarningsPages({
-    ...page,
-    fanslyClock: { now: () => page.clock.millis() },
-  });
+  const readFanEarningsPages = createReadFanEarningsPages(page);
   const onChange = () => void (changes.count += 1);
   return { ...fansly, changes, loads: createSpendLoads({ ...page, readFanEarningsPages, onChange }) };
 }

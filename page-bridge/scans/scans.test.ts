@@ -17,12 +17,7 @@ function start() {
   const fansly = fanslyApi();
   const opened = fansly.openPage();
   const identities = createChatIdentities({ ...opened, isMessagesView: () => true });
-  const page = {
-    ...opened,
-    fanslyClock: { now: () => opened.clock.millis() },
-    identities,
-    openChat: { resolveActiveGroupId: () => fansly.chat.groupId },
-  };
+  const page = { ...opened, identities, openChat: { resolveActiveGroupId: () => fansly.chat.groupId } };
   const loadFanslyPurchasedPpvs = createPpvHistory({
     ...page,
     readThumbnail: async () => ({ url: 'data:image/jpeg;base64,', kind: 'image' }),
@@ -109,12 +104,15 @@ describe("a fan's earnings", () => {
 
   it('are read once for all who ask, whole, and stand without the chat', async () => {
     const { fanEarnings, finish, ada, sam, log, faults, clock } = start();
+    const newest = clock.now();
     for (let count = 0; count < 1_000; count++) ada.earn('tip', sam, 100, clock.millis() - count * minute);
     faults.answer('/message', { status: 500 });
     const fields = { platformFanId: sam.id, force: true };
     const [first, joined] = await finish(Promise.all([fanEarnings(fields), fanEarnings(fields)]));
     expect(first).toBe(joined);
     expect(first).toMatchObject({ ok: true, partial: false, totals: { totalCents: 100_000 } });
+    // A later sale counts on top, and the newest one isn't later.
+    expect(first.ok && first.until > newest).toBe(true);
     expect(log.to('/account/wallets/earnings/stats/accounts')).toHaveLength(2);
     expect(await fanEarnings({ platformFanId: sam.id })).toBe(first);
   });

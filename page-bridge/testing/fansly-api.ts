@@ -7,10 +7,12 @@
  */
 import { settled, fakeClock } from '../../server/testing/fake-clock.ts';
 import { fanslySite } from '../../shared/fansly/site.ts';
+import type { PageHost } from '../../shared/page-host.ts';
 import { answerApi, failure } from '../../testing/fansly-site/api/api.ts';
 import { Faults } from '../../testing/fansly-site/faults.ts';
 import { RequestLog, type LoggedRequest } from '../../testing/fansly-site/request-log.ts';
 import { World } from '../../testing/fansly-site/world.ts';
+import { createFanslyClock } from '../delivery/fansly-clock.ts';
 import { createGateway } from '../gateway/gateway.ts';
 import { memoryStorage } from './memory-storage.ts';
 
@@ -60,7 +62,15 @@ export function fanslyApi() {
       log: () => undefined,
     });
     gateway.rememberFanslyApiHeaders({ authorization: ada.token, 'x-bc': ada.deviceId });
-    return { clock, storage, site: fanslySite, gateway };
+    // The header that tells Fansly's time knows no parts of a second.
+    const shell: Pick<PageHost, 'on'> = {
+      on(_channel, listener) {
+        listener(-900);
+        return () => undefined;
+      },
+    };
+    const fanslyClock = createFanslyClock({ clock, shell });
+    return { clock, storage, site: fanslySite, gateway, fanslyClock };
   }
 
   /** Lets time pass until the work has ended. */
