@@ -12,6 +12,8 @@ const noteAlerts = 'void (window.alerts = [], crmDesktop.onPurchaseAlert((alert)
 async function startWatched(options: Parameters<typeof startAppOnFansly>[0]) {
   const app = await startAppOnFansly({ ...options, screens: true, worksInBackground: true });
   const { window, site, service, creators, platform } = app;
+  // Without it the first round would look for it in their profiles, and take long.
+  for (const { fansly } of creators) fansly.account.followCount = 1_200;
   await window.run(noteAlerts);
   const monitors = async () =>
     (await window.run<PurchaseNotificationHealth>('crmDesktop.getPurchaseNotificationHealth()')).liveMonitors;
@@ -32,7 +34,8 @@ async function startWatched(options: Parameters<typeof startAppOnFansly>[0]) {
     onlyEmbedded: () =>
       vi.waitFor(async () => {
         const expectAlone = () => {
-          expect(platform.pages().filter(({ kind }) => kind === 'hidden')).toEqual([]);
+          const hidden = platform.pages().filter(({ kind }) => kind === 'hidden');
+          expect(hidden.map(({ url }) => url)).toEqual([]);
           for (const { fansly } of creators) expect(site.sockets.count(fansly)).toBe(1);
         };
         expectAlone();

@@ -50,7 +50,8 @@ export function createApiParts({ posts, cloudSaves, onSaved, now, clock, log }: 
 
   /** Stored once more, an answer would take off what was sold since. */
   function isEcho(creatorId: number, { months, earnings }: ApiRevenueParts) {
-    const text = JSON.stringify(months ?? earnings?.days);
+    // Both are empty where there is no income yet, and neither is an echo of the other.
+    const text = JSON.stringify({ months, days: earnings?.days });
     const recent = [...(heard.get(creatorId) ?? [])].filter(([, at]) => clock.millis() - at < ECHO_MS);
     const isKnown = recent.some(([known]) => known === text);
     heard.set(creatorId, new Map(isKnown ? recent : [...recent, [text, clock.millis()]]));

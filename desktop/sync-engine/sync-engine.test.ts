@@ -332,6 +332,16 @@ describe('a round', () => {
 
   test.each<[string, Partial<Setup>, object]>([
     ['the page’s text', { text: () => 'Total $5.00' }, { ok: true, reason: 'dom_snapshot_saved' }],
+    [
+      'no income yet',
+      {
+        visit(page, url) {
+          if (url !== earningsPage) return;
+          for (const list of ['monthlystats', 'stats']) receives(page, `${api}/${list}`, { response: [] });
+        },
+      },
+      { ok: true, reason: 'api_snapshot_saved' },
+    ],
     ['no total', { text: () => 'Statements' }, { ok: true, reason: 'session_checked_no_revenue_summary' }],
     [
       'a sign-in page',
