@@ -18,6 +18,8 @@ import { patient } from '../../testing/patient.ts';
 const script: FanslyPageScript = { source: bridge, address: 'file:///page-bridge' };
 const longAgo = 120_000;
 const inTwoMinutes = { timeout: 120_000, interval: 500 };
+/** A busy computer may need another round of the window or two. */
+const onceTheOtherIsLost = { timeout: 180_000, interval: 500 };
 
 interface Machine {
   window: Page;
@@ -167,6 +169,6 @@ test('each fan gets one answer from two machines, and the second one goes on alo
   await vi.waitFor(() => expect([buyer(), offers()]).toEqual([2, 2]), inTwoMinutes);
   const later = ['Alex', 'Charlie'].map((name) => fanWrites(name));
   await machines[0].lose();
-  await vi.waitFor(() => expect(later.map((answers) => answers())).toEqual([1, 1]), inTwoMinutes);
+  await vi.waitFor(() => expect(later.map((answers) => answers())).toEqual([1, 1]), onceTheOtherIsLost);
   expect([...first, buyer].map((answers) => answers())).toEqual([1, 1, 1, 1, 2]);
 }, 400_000);

@@ -125,6 +125,21 @@ test('without anything to answer the name isn’t renewed, and whoever has it ac
   expect(bo!.isForAnother(creator)).toBe(false);
 });
 
+test.each<[string, number[], boolean]>([
+  ['still undone in the next rounds has waited since then', [30_000, 30_000], false],
+  ['done, and followed by something new, has just begun to wait', [60_000], true],
+])('what was due when the holder’s last renewal came and is %s', (_name, rounds, isForAda) => {
+  save();
+  expect(bo!.isForAnother(creator)).toBe(true);
+  ada!.board(1);
+  copy(ada!, bo!);
+  const answers = rounds.map((ms) => {
+    both(ms);
+    return bo!.isForAnother(creator);
+  });
+  expect(answers.at(-1)).toBe(isForAda);
+});
+
 test('a machine that can’t send lets another go on at once', () => {
   save();
   ada!.letGo(creator);

@@ -43,6 +43,8 @@ interface Term {
 /** What is known of another machine. */
 interface Other extends Term {
   seenAt: number;
+  /** Something was due already when this renewal came. */
+  wasDue?: boolean;
   dueSince?: number;
 }
 
@@ -87,9 +89,16 @@ export function createLeases({
     if (row && (row.held_by === '' || row.held_by.startsWith(machine))) others.delete(creatorId);
     else if (row && others.get(creatorId)?.heldBy !== row.held_by) {
       const seenAt = clock.steady();
+      const wasDue = others.get(creatorId)?.dueSince !== undefined;
       const left = safeJson(row.left_to_people) as LeftToPeople;
       // A name that was there before this service began is mostly that of its own earlier run.
-      others.set(creatorId, { heldBy: row.held_by, left, seenAt, ...(!hasLooked && { dueSince: seenAt }) });
+      others.set(creatorId, {
+        heldBy: row.held_by,
+        left,
+        seenAt,
+        wasDue,
+        ...(!hasLooked && { dueSince: seenAt }),
+      });
     }
     return others.get(creatorId);
   }
@@ -107,7 +116,9 @@ export function createLeases({
       const other = ties.get(agencyId) && holder(creatorId);
       hasLooked = true;
       if (!other) return false;
-      other.dueSince ??= clock.steady();
+      // The holder's last renewal may arrive after what it has left undone was found. What is due in the next round as
+      // well has waited since then, and not only from that round on.
+      other.dueSince ??= other.wasDue && !isOver(other.seenAt) ? other.seenAt : clock.steady();
       return !isLost(other);
     },
     isLeftToPeople({ agencyId, creatorId }, fan) {
