@@ -1,15 +1,14 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createHiddenViews } from '../desktop/browser-view-lifecycle.ts';
-import { createFanslyPages } from '../desktop/fansly/pages.ts';
 import { createChromiumPlatform } from '../desktop/platform/chromium/platform.ts';
 import { createCreatorDirectory } from '../desktop/service/creators.ts';
 import { createSyncEngine } from '../desktop/sync-engine/sync-engine.ts';
+import { bareViews } from '../desktop/testing/bare-views.ts';
 import { ownAccounts } from '../desktop/testing/own-accounts.ts';
 import { type Clock, systemClock } from '../shared/clock.ts';
 import { interactivePartitionForCreator } from '../shared/fansly/partitions.ts';
-import { createIsFanslyUrl, fanslySite } from '../shared/fansly/site.ts';
+import { fanslySite } from '../shared/fansly/site.ts';
 import { signIn } from '../testing/fansly-site/sign-in.ts';
 import { startFanslySite } from '../testing/fansly-site/site.ts';
 import type { Result } from './measure.ts';
@@ -54,17 +53,7 @@ export async function benchRounds(): Promise<Result[]> {
       site: fanslySite,
       service,
       creators: createCreatorDirectory(service),
-      views: createHiddenViews(
-        createFanslyPages({
-          platform,
-          script: null,
-          isFanslyUrl: createIsFanslyUrl(fanslySite),
-          sessions: {
-            protectFanslySession: (name) => platform.partition(name),
-            sendApiHeaders: () => undefined,
-          },
-        }),
-      ),
+      views: bareViews(platform),
       http: site.fetch,
       accounts: ownAccounts,
       intervalMs: 0,

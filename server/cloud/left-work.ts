@@ -17,8 +17,6 @@ export interface LeftWork {
 /** By table, the ids of its written rows. */
 export type Touched = ReadonlyMap<string, readonly number[]>;
 
-export type ReadLeftWork = ReturnType<typeof createReadLeftWork>;
-
 export function createReadLeftWork(
   { db, readFans }: { db: Store; readFans: (changes: readonly Change[]) => Row[] },
   tables: readonly FollowedTable[],

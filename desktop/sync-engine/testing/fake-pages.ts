@@ -1,12 +1,11 @@
 import { vi } from 'vitest';
 import { type FakeClock, fakeClock } from '../../../server/testing/fake-clock.ts';
 import { calendarOf, machineTimeZone } from '../../../shared/calendar.ts';
-import { createIsFanslyUrl, fanslySite } from '../../../shared/fansly/site.ts';
-import { createHiddenViews } from '../../browser-view-lifecycle.ts';
-import { createFanslyPages } from '../../fansly/pages.ts';
+import { fanslySite } from '../../../shared/fansly/site.ts';
 import { createFakePlatform, type FakePage } from '../../platform/testing/fake-platform.ts';
 import type { ServiceAnswer } from '../../service/client.ts';
 import { createCreatorDirectory } from '../../service/creators.ts';
+import { bareViews } from '../../testing/bare-views.ts';
 import { ownAccounts } from '../../testing/own-accounts.ts';
 import { createSyncEngine } from '../sync-engine.ts';
 
@@ -73,17 +72,7 @@ export async function setUp({
       visit?.(fake, url);
     };
   });
-  const views = createHiddenViews(
-    createFanslyPages({
-      platform,
-      script: null,
-      isFanslyUrl: createIsFanslyUrl(fanslySite),
-      sessions: {
-        protectFanslySession: (name) => platform.partition(name),
-        sendApiHeaders: () => undefined,
-      },
-    }),
-  );
+  const views = bareViews(platform);
   const onCreatorResult = vi.fn();
   const log = vi.fn();
   const engine = createSyncEngine({

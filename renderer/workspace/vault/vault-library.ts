@@ -27,7 +27,6 @@ export interface VaultLibrary {
   loadNextVaultPage(): Promise<void>;
   syncVaultFromFansly(): Promise<void>;
   chooseAlbum: (id: string) => void;
-  say(key: TextKey): void;
   close(): void;
 }
 
@@ -118,7 +117,6 @@ export function createVaultLibrary(app: AppWindow, creatorId: number): VaultLibr
       state.setState({ syncing: false, status: syncStatus(result, shownCount) });
     },
     chooseAlbum: (albumId) => state.setState({ albumId }),
-    say: (key) => state.setState({ status: { key } }),
     close: () => void generation++,
   };
 }
