@@ -172,3 +172,21 @@ test('without the cloud the agent writes to nobody, and a person does', slow, as
   expect(approved.body.action).toMatchObject({ text: body.draft.body, orderedAt: '' });
   agency.cloud.always('PUT /desktop-state');
 });
+
+test('a machine that may not send leaves the fans to one that may, though it was first', slow, async () => {
+  const agency = await startAgency((below) => Math.floor(below / 2), { approved: ['bo@example.com'] });
+  onTestFinished(() => agency.stop());
+  const [ada, bo] = agency.machines as [Machine, Machine];
+  const fans = ['400000000', '400000001', '400000002'];
+  const ordered = new Set<string>();
+  for (const fan of fans) {
+    agency.asks(fan, 'how was your day?');
+    await agency.wait(100 * second);
+    await agency.readInbox(ada);
+    expect(await agency.askForOrders(ada)).toEqual([]);
+    await agency.save(ada);
+    await agency.readInbox(bo);
+    for (const { platformFanId } of await agency.during(agency.askForOrders(bo))) ordered.add(platformFanId);
+    expect(ordered).toContain(fan);
+  }
+});

@@ -36,6 +36,8 @@ export function createSending(deps: ActionDeps) {
   /** Keeps the creator's answers on this machine for as long as there are any. */
   function keepAnswers({ creatorId, agencyId }: CreatorScope): void {
     const settings = agentSettingsRow(deps, creatorId, agencyId);
+    // The other settings are the same everywhere. This one is the machine's, and another may be allowed to send.
+    if (settings.mode === 'shadow') return leases.letGo({ creatorId, agencyId });
     const sends = !whyNothingIsSent(settings) && countSentToday(creatorId) < settings.autoDailyLimit;
     leases.want({ creatorId, agencyId }, sends ? fansLeftToPeople(db, creatorId) : 'all');
   }

@@ -39,7 +39,8 @@ export interface Machine {
 
 export type Random = (below: number) => number;
 
-export async function startAgency(random: Random, { modelMs = 0, isRough = false } = {}) {
+/** `approved`: whose machines may send by themselves. */
+export async function startAgency(random: Random, { modelMs = 0, isRough = false, approved = emails } = {}) {
   const time = createSharedTime('2026-09-10T10:00:00.000Z');
   const { now, sleep } = time;
   const cloud = await startCloudStandIn({ sleep });
@@ -81,7 +82,7 @@ export async function startAgency(random: Random, { modelMs = 0, isRough = false
         ...cloud.env,
         ...cloudOnly,
         DOVRA_AGENT_PILOT_HANDLE: 'lark',
-        DOVRA_FANSLY_AUTOMATION_APPROVED: '1',
+        DOVRA_FANSLY_AUTOMATION_APPROVED: approved.includes(email) ? '1' : '',
       },
       http: async (url, request) => {
         if (machine.isCutOff) throw new TypeError('cut off');
