@@ -100,6 +100,7 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
       },
     });
     if (reason === 'chat_changed') return fail(`${notOpen()} (${reason})`);
+    if (reason === 'no_group_id' && !mayHaveArrived(result)) return fail(`${noChat()} (${reason})`);
     if (result.missingMedia?.length) return fail(missing(result.missingMedia));
     const advice = adviceOn(result);
     if (advice) return fail(isFull ? `${text} (${reason}) ${advice}` : `${advice} (${reason})`);
@@ -131,6 +132,12 @@ export function createScriptSender(app: AppWindow, { pages, front, scripts }: Se
     texts().say(
       'Nothing was sent: this message needs its chat to stay open until it has left.',
       'Inget skickades: det här meddelandet kräver att chatten är öppen tills det har skickats.',
+    );
+
+  const noChat = () =>
+    texts().say(
+      'Nothing was sent: open a chat in Fansly first, then try again.',
+      'Inget skickades: öppna först en chatt i Fansly och försök sedan igen.',
     );
 
   function missing(media: MissingMedium[]) {

@@ -95,6 +95,17 @@ test.each([
   expect(page.focusPage).not.toHaveBeenCalled();
 });
 
+test.each([
+  [paid, false, /^Sam @sam: Nothing was sent: open a chat/],
+  [draft, true, /may have arrived/],
+])(
+  'without a chat the user is told to open one, unless something has left (%#)',
+  async (wanted, sent, told) => {
+    const { desk } = await send(wanted, async () => ({ ok: false, reason: 'no_group_id', sent }));
+    expect(desk.sender.toast.failures.getState()).toMatchObject([{ text: expect.stringMatching(told) }]);
+  },
+);
+
 test('a failure stands until it is dismissed, whatever is sent next, and names what Fansly lacks', async () => {
   const results = [
     { ok: false, reason: 'media_missing', missingMedia: [{ title: 'beach.mp4', accountMediaId: '900' }] },
