@@ -32,8 +32,10 @@ function openChat() {
     if (answer === accepted) field.value = '';
   });
   /** A page after a load, with nothing left but its storage. */
-  const load = () => {
+  const load = ({ knowsChats = false } = {}) => {
     const page = fansly.openPage();
+    const identities = createChatIdentities({ ...page, isMessagesView: () => true });
+    if (knowsChats) void identities.readNewest();
     return createSending(
       {
         ...page,
@@ -55,7 +57,7 @@ function openChat() {
       },
       {
         gateway: page.gateway,
-        identities: createChatIdentities({ ...page, isMessagesView: () => true }),
+        identities,
         openChat: { resolveActiveGroupId: () => /\d+/.exec(window.location.pathname)?.[0] ?? '' },
         vault: { readVaultSnapshot: () => ({ items: [] }), syncVaultLibraryNow: async () => ({}) },
       },
@@ -502,6 +504,63 @@ test('a staging reaches its own chat, whichever one is open, and nobody once it 
   expect(kim.messages.map(({ content }) => content)).toEqual(['Hi Kim', 'Hi Sam']);
   expect(chat.chat.messages.map(({ content }) => content)).toEqual(['Hi Sam']);
   expect(chat.pressed).toEqual([]);
+});
+
+/** What the composer and the header say, and whether that is the chat of @kim, who is called Kim Lee. */
+test.each([
+  ['Message @kim', 'link to kim', true],
+  ['Message @KIM...', '', true],
+  ['Message kim', '', true],
+  ['Message Kim Lee', '', true],
+  ['Message @Kim Lee', '', true],
+  ['Message @user{id}', '', true],
+  ['Message @{id}', '', true],
+  ['Message @her_old_handle', 'link to kim', true],
+  ['Type a message here', '', true],
+  ['', 'link to kim', true],
+  ['', 'Kim Lee', true],
+  ['', 'Today', true],
+  ['Message @kim', 'link to ada', true],
+  ['Message @sam', 'link to sam', false],
+  ['Message @sam', 'link to kim', false],
+  ['Message @stranger', '', false],
+  ['Message Sam Fox', '', false],
+  ['Type a message', 'link to sam', false],
+  ['', 'Sam Fox @sam', false],
+  ['Message Kim Lee', 'link to namesake', false],
+  ['Message Kim Lee', 'Kim Lee @namesake', false],
+])('with "%s" below "%s" the address is believed: %s', async (placeholder, header, isOpen) => {
+  const chat = openChat();
+  const { world, ada, sam, document } = chat;
+  const [kim, namesake] = ['kim', 'namesake'].map((username) =>
+    world.openChat(ada, world.addFan({ username, displayName: 'Kim Lee' })),
+  ) as [typeof chat.chat, typeof chat.chat];
+  sam.displayName = 'Sam Fox';
+  const { stageComposer } = chat.load({ knowsChats: true });
+  await chat.clock.pass(1_000);
+  const linked = Object.entries({ ada, sam, kim: kim.fan, namesake: namesake.fan }).find(
+    ([name]) => header === `link to ${name}`,
+  );
+  const top = linked
+    ? `<a href="/user${linked[1].id}" at="600 80 200 40"></a>`
+    : `<h2 at="600 80 200 40">${header}</h2>`;
+  document.body.insertAdjacentHTML('afterbegin', top);
+  document.querySelector('textarea')!.placeholder = placeholder.replace('{id}', kim.fan.id);
+  window.history.replaceState(null, '', `/messages/${kim.groupId}`);
+
+  const stagedFor = { groupId: kim.groupId, handle: '@kim' };
+  void stageComposer({ text: 'Hi Kim', stageMode: 'quick', stagedFor });
+  await chat.clock.pass(1_500);
+  // Through the composer, or past it.
+  expect([chat.pressed, kim.messages.map(({ content }) => content)]).toEqual(
+    isOpen ? [['Hi Kim'], []] : [[], ['Hi Kim']],
+  );
+  if (isOpen) return;
+  const withPreview = { ...chat.script(), previewMedia: [chat.medium('teaser.jpg')], stagedFor };
+  expect(await chat.finish(stageComposer(withPreview))).toMatchObject({
+    sent: false,
+    reason: 'chat_changed',
+  });
 });
 
 test('a refusal names the media that Fansly lacks: those deleted there, and those of another creator', async () => {

@@ -26,7 +26,7 @@ const VAULT_LOOK_MS = 10_000;
 
 export interface SendingNeeds {
   gateway: Gateway;
-  identities: Pick<ChatIdentities, 'fetchMessagingPartnerAccountId' | 'isSomebodyElse'>;
+  identities: Pick<ChatIdentities, 'all' | 'get' | 'fetchMessagingPartnerAccountId' | 'isSomebodyElse'>;
   openChat: OpenChat;
   vault: {
     readVaultSnapshot: () => { items: readonly object[] };
@@ -62,7 +62,7 @@ export function createSending(
     readMessageIds: (groupId: string, options: RequestOptions) => readMessageIds(requests, groupId, options),
   };
   const attachMediaViaFanslyApi = createApiDelivery({ ...shared, pricedMedia: createPricedMedia(shared) });
-  const stage = createStaging({ ...shared, attachMediaViaFanslyApi });
+  const stage = createStaging({ ...shared, identities, attachMediaViaFanslyApi });
   const probe = createProbe(shared);
 
   const handsOfProbe = () =>

@@ -1,5 +1,7 @@
 /** The chat that a staging belongs to, whatever the page shows meanwhile. */
 import type { StagedFor } from '../../shared/fansly/staging.ts';
+import type { ChatIdentities } from '../chat/identities.ts';
+import { showsAnotherFan } from '../chat/shown-fan.ts';
 import { findComposer } from './finder.ts';
 import { StageStop } from './result.ts';
 
@@ -15,18 +17,20 @@ export interface StagedChat {
 
 interface Page {
   document: Document;
+  identities: Pick<ChatIdentities, 'all' | 'get'>;
   resolveActiveGroupId: () => string;
 }
 
 /** A request that names no chat means the one that is open now. */
 export function createStagedChat(
-  { document, resolveActiveGroupId }: Page,
+  { document, identities, resolveActiveGroupId }: Page,
   wanted: Pick<StagedFor, 'groupId' | 'handle'>,
 ): StagedChat {
-  /** Whom the composer names, for pages that don't name the group. */
+  /** Whom the composer names. */
   const addressee = () => {
     const composer = findComposer(document);
-    return [composer?.getAttribute('placeholder'), composer?.getAttribute('aria-label')].join(' ').trim();
+    const labels = ['placeholder', 'aria-label'].map((name) => composer?.getAttribute(name)?.trim() ?? '');
+    return labels.find((label) => label.includes('@')) ?? labels.find(Boolean) ?? '';
   };
   const groupId = wanted.groupId || resolveActiveGroupId();
   const atFirst = addressee();
@@ -34,6 +38,7 @@ export function createStagedChat(
 
   function isOpen() {
     if (groupId && resolveActiveGroupId() !== groupId) return false;
+    if (groupId && showsAnotherFan({ document, identities }, { groupId, handle }, addressee())) return false;
     if (wanted.groupId) return true;
     const named = /@[\w.-]+/.exec(addressee())?.[0].toLowerCase();
     return (groupId !== '' || addressee() === atFirst) && (!handle || !named || named === handle);

@@ -1,9 +1,10 @@
 /**
  * Staging means sending: when it succeeds, the script is in its chat. Media go through Fansly's API, to whichever chat
  * they were meant for. Media with previews need the composer of the open chat. A text alone goes through the composer
- * too, or through the API once the user has gone on to another chat. Otherwise a staging that fails never tries another
- * way, and no two of them ever overlap.
+ * too, or through the API while the page shows another chat. Otherwise a staging that fails never tries another way, and
+ * no two of them ever overlap.
  */
+import type { ChatIdentities } from '../chat/identities.ts';
 import type { PageContext } from '../context.ts';
 import type { DeliveryCheck, DeliveryChecks, SentMessage } from '../delivery/checks.ts';
 import { lookForEarlierSend } from '../delivery/earlier-send.ts';
@@ -26,6 +27,7 @@ interface StagingNeeds
   extends Pick<PageContext, 'shell'>, ApiStagingNeeds, Omit<ComposerNeeds, 'handsUntil' | 'drafts'> {
   lock: SendLock;
   checks: DeliveryChecks;
+  identities: Pick<ChatIdentities, 'all' | 'get'>;
   resolveActiveGroupId: () => string;
 }
 

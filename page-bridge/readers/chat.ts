@@ -56,7 +56,7 @@ export function activeChatContext(view: PageView): ChatContext {
 }
 
 /** The text at the chat's top that looks most like a fan's name. */
-function chatHeader({ onScreen, viewport: { width, height } }: PageView): string {
+export function chatHeader({ onScreen, viewport: { width, height } }: PageView): string {
   const candidates = onScreen.flatMap(({ node, box: { top, left } }) => {
     if (top < 70 || top > Math.min(height * 0.38, 260)) return [];
     if (left < width * 0.32 || left > width * 0.88 || !node.matches(HEADER)) return [];

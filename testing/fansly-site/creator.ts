@@ -38,6 +38,8 @@ export interface Look {
   delayMs: number;
   /** Whether they stay when another page is opened below them. */
   overlaysStay: boolean;
+  /** How long the chat before stays, with its composer, once the address names the next. */
+  chatDelayMs: number;
   /** What the button beside the message field says. */
   sendLabel: 'Send' | 'Skicka' | 'Senden';
   /** Whether a preview becomes a part of the paid medium, or an attachment of its own beside it. */
@@ -68,6 +70,7 @@ export const plainLook: Look = {
   emptied: 'accepted',
   delayMs: 30,
   overlaysStay: false,
+  chatDelayMs: 0,
   sendLabel: 'Send',
   previewIn: 'medium',
   messagesFloat: false,

@@ -131,3 +131,45 @@ test('whatever interrupts a send, its fan gets one message or none, nobody else 
   }
   await vi.waitUntil(() => !platform.pages().some((one) => one.kind === 'window'), patient);
 }, 600_000);
+
+test('a text goes to the fan whose chat was opened, though the site still draws the one before', async () => {
+  const app = await startAppOnFansly({ creators: [{ chatDelayMs: 600_000 }], screens: true });
+  const { site, creators, service, owner, platform, window } = app;
+  const [{ id, fansly }] = creators as [(typeof creators)[0]];
+  const me = personAt(window);
+  service.db.run(
+    `INSERT INTO scripts (agency_id, creator_id, title, category, body) VALUES (?, ?, 'Greeting', 'All', 'Hi {{name}}')`,
+    [owner.agencyId, id],
+  );
+  const chats = ['Sam', 'Kim'].map((name) =>
+    site.world.openChat(fansly, site.world.addFan({ username: name.toLowerCase(), displayName: name })),
+  );
+  await me.click('Close report');
+  await me.click('Fansly');
+  const page = await vi.waitUntil(() => platform.pages().find(({ kind }) => kind === 'embedded'), patient);
+  const click = (path: string) =>
+    vi.waitFor(() => page.run(`document.querySelector('a[href="${path}"]').click()`), patient);
+  await click('/messages');
+
+  for (const { groupId, fan } of chats) {
+    await click(`/messages/${groupId}`);
+    await me.sees(`@${fan.username}`);
+    await vi.waitFor(async () => {
+      await window.run(`document.querySelector('button[title="Scripts"][aria-expanded="false"]')?.click()`);
+      expect(await window.run('document.body.innerText')).toContain('Greeting');
+    }, patient);
+    await me.click('Greeting');
+    await me.sees(`To ${fan.displayName}`);
+    site.log.clear();
+    await me.click('Send');
+    await vi.waitUntil(() => site.log.to('/message', { method: 'POST' }).length > 0, patient);
+  }
+  await vi.waitUntil(() => chats.flatMap(({ messages }) => messages).length === 2, patient);
+  expect(await page.run('document.querySelector("textarea").placeholder')).toBe('Message @sam');
+  expect(chats.map(({ messages }) => messages.map(({ content }) => content))).toEqual([
+    ['Hi Sam'],
+    ['Hi Kim'],
+  ]);
+  const booked = `SELECT handle FROM messages JOIN fans ON fans.id = fan_id WHERE body = 'Hi Kim'`;
+  await vi.waitFor(() => expect(service.db.value(booked)).toContain('kim'), patient);
+});

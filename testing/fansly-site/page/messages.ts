@@ -2,7 +2,7 @@
 import { api } from './api.ts';
 import { chat } from './chat.ts';
 import { h } from './dom.ts';
-import type { View } from './site.ts';
+import { type View, site } from './site.ts';
 
 export interface Group {
   groupId: string;
@@ -78,7 +78,9 @@ export function messages(): View {
     },
     move(next) {
       if (!next.startsWith('/messages')) return false;
-      showChat(opened());
+      const { chatDelayMs } = site.state.look;
+      if (open && chatDelayMs) setTimeout(() => showChat(opened()), chatDelayMs);
+      else showChat(opened());
       return true;
     },
   };
