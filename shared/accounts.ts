@@ -82,3 +82,6 @@ export interface CloudHealth {
 
 /** Every answer to somebody signed in names the time zone in which the workspace counts its days. */
 export const timeZoneHeader = 'X-Dovra-Time-Zone';
+
+/** The service dates by Fansly's time. Its answers tell by how many milliseconds that is ahead of this computer's. */
+export const clockAheadHeader = 'X-Dovra-Clock-Ahead';

@@ -41,3 +41,14 @@ export function every(clock: Clock, intervalMs: number, work: () => void): Timer
   wait();
   return { cancel: () => next.cancel() };
 }
+
+/** The same clock, set ahead by what `aheadMs` answers at the time. Waits last as long as before. */
+export function setAhead(clock: Clock, aheadMs: () => number): Clock {
+  const millis = () => clock.millis() + aheadMs();
+  return {
+    millis,
+    now: () => new Date(millis()).toISOString(),
+    steady: () => clock.steady(),
+    after: (delayMs, work) => clock.after(delayMs, work),
+  };
+}

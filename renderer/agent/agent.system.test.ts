@@ -8,11 +8,13 @@ import { patient } from '../../testing/patient.ts';
 const draftRoute = 'POST /api/agent/draft';
 const longAgo = 120_000;
 
-async function startAgent() {
+/** `fastByMs`: how far this computer's clock is ahead of Fansly's. */
+async function startAgent({ fastByMs = 0 } = {}) {
   const cloud = await startCloudStandIn();
   onTestFinished(() => cloud.stop());
   const app = await startAppOnFansly({
     screens: true,
+    now: () => Date.now() - fastByMs,
     env: {
       ...cloud.env,
       DOVRA_AGENT_PILOT_HANDLE: 'creator1',
@@ -41,7 +43,7 @@ async function startAgent() {
   function fanWrites(name: string, text: string) {
     const fan = site.world.addFan({ username: name.toLowerCase(), displayName: name });
     const chat = site.world.openChat(creator.fansly, fan, { unread: 1 });
-    site.world.write(chat, fan, text, { at: Date.now() - longAgo });
+    site.world.write(chat, fan, text, { at: site.world.now() - longAgo });
     return chat;
   }
   const shows = (text: string) =>
@@ -118,9 +120,10 @@ test('a reply that Fansly is slow to show is not sent again in other words', asy
   expect(sentTo(chat)).toEqual(['so cozy']);
 });
 
-test('in automatic mode it answers by itself, but never a minor, a complaint or after a pause', async () => {
-  const { service, owner, cloud, creator, window, embed, fanWrites, shows, press, sentTo } =
-    await startAgent();
+test('in automatic mode it answers by itself, also on a fast clock, but never a minor, a complaint or after a pause', async () => {
+  const { service, owner, cloud, creator, window, embed, fanWrites, shows, press, sentTo } = await startAgent(
+    { fastByMs: 3_600_000 },
+  );
   const settings = { creatorId: creator.id, mode: 'auto', quietHoursStart: '00:00', quietHoursEnd: '00:00' };
   await owner.put('/api/agent/settings', settings);
   const glad = fanWrites('Sam', 'how was your day?');
@@ -141,6 +144,8 @@ test('in automatic mode it answers by itself, but never a minor, a complaint or 
   const late = fanWrites('Robin', 'hello?');
   await press('Sync Fansly');
   await shows('hello?');
+  const waits = `[...document.querySelectorAll('button time')].map(({ innerText }) => innerText).join()`;
+  expect(await window.run(waits)).toMatch(/^(\dm ago,?)+$/);
   expect((await owner.post('/api/agent/cycle', { creatorId: creator.id })).body.actions).toEqual([]);
   expect(sentTo(late)).toEqual([]);
   expect(cloud.callsTo(draftRoute)).toHaveLength(calls);

@@ -11,6 +11,7 @@ import { createOndiBackgroundRunner } from './runner/runner.ts';
 import { createRuntimeStatuses, type RuntimeStatuses } from './runner/runtime-status.ts';
 
 export interface Agent {
+  /** Fansly's, by which messages and orders are dated. */
   clock: Clock;
   statuses: RuntimeStatuses;
   /** The creator's desk. What is typed there stays until the sign-out, whatever the window shows meanwhile. */
@@ -23,8 +24,8 @@ export interface Agent {
 
 /** The sales agent in the window. Runner and screen share what must happen once: reading an inbox, sending a draft. */
 export function createAgent(app: AppWindow, window: Window): Agent {
-  const { environment, service, texts, workspace } = app;
-  const { bridge, clock } = environment;
+  const { environment, fanslyClock: clock, service, texts, workspace } = app;
+  const { bridge } = environment;
   const desks = new Map<number, Desk>();
   const syncOndiOnce = createInboxSync(bridge, (id, answer) => desks.get(id)?.hearInbox(answer));
   const deliveries = createDeliveries({ bridge, service });

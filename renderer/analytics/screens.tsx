@@ -12,7 +12,7 @@ import { createReportData } from './revenue-lab/report-data.ts';
 export const analyticsScreens: CreateScreenGroup = (app) => {
   const data = createDashboardData(app.service, app.cache, {
     calendar: () => app.calendar.getState().calendar,
-    clock: app.environment.clock,
+    clock: app.fanslyClock,
   });
   const live = createLiveDashboard(app, data);
   const brief = createDailyBrief(app);

@@ -1,4 +1,5 @@
 import type { AuthPayload } from '../../shared/accounts.ts';
+import type { Clock } from '../../shared/clock.ts';
 import { RELOAD_ASKED } from '../../shared/reload.ts';
 import type { ResourceCache } from './data/resource.ts';
 import { createService, type Service } from './data/service.ts';
@@ -21,6 +22,7 @@ import { keepAccountLanguage } from './state/account-language.ts';
 import type { ScreenGroup } from './screen-group.ts';
 import { keepCreatorChoice } from './state/creator-choice.ts';
 import { createCreatorSync, type CreatorSync } from './state/creator-sync.ts';
+import { followFanslyClock } from './state/fansly-clock.ts';
 import { createNavigation, type Navigation } from './state/navigation.ts';
 import { createPreferences, type Preferences, type Theme } from './state/preferences.ts';
 import { createReload, type Reload } from './state/reload.ts';
@@ -42,6 +44,8 @@ export interface AppWindow {
   workspace: Workspace;
   /** Whatever is a day in the window is one of the workspace's calendar, not of this computer's. */
   calendar: CalendarState;
+  /** The service dates by Fansly's time, so its times are compared with this clock, never with the computer's. */
+  fanslyClock: Clock;
   sync: CreatorSync;
   notices: Notices;
   serviceEnd: ReturnType<typeof watchForServiceEnd>;
@@ -106,6 +110,7 @@ export function createAppWindow(environment: Environment, theme: Theme): AppWind
     navigation,
     workspace,
     calendar: followCalendar(service),
+    fanslyClock: followFanslyClock(service, clock),
     report,
     serviceEnd: watchForServiceEnd(service),
     cloud: watchCloud(service, clock),

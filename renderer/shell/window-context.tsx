@@ -32,7 +32,7 @@ export const useCalendar = () => useStore(useAppWindow().calendar, ({ calendar }
 
 /** The workspace's day. A screen that stays open over midnight, or sleeps through it, goes on with the new one. */
 export function useToday(): string {
-  const { clock } = useAppWindow().environment;
+  const clock = useAppWindow().fanslyClock;
   const calendar = useCalendar();
   const follow = useCallback(
     (look: () => void) => {

@@ -1,3 +1,4 @@
+import { setAhead } from '../../shared/clock.ts';
 import type { Clock } from './clock.ts';
 
 /**
@@ -8,6 +9,7 @@ import type { Clock } from './clock.ts';
 export interface FanslyClock extends Clock {
   /** How far Fansly's clock is ahead of this computer's. What no clock can be off by isn't believed. */
   tell(aheadMs: unknown): boolean;
+  aheadMs(): number;
 }
 
 /** Computers that have lost their battery begin decades ago. */
@@ -15,12 +17,9 @@ const MOST_MS = 100 * 365 * 86_400_000;
 
 export function createFanslyClock(clock: Clock): FanslyClock {
   let aheadMs = 0;
-  const millis = () => clock.millis() + aheadMs;
   return {
-    millis,
-    now: () => new Date(millis()).toISOString(),
-    steady: () => clock.steady(),
-    after: (delayMs, work) => clock.after(delayMs, work),
+    ...setAhead(clock, () => aheadMs),
+    aheadMs: () => aheadMs,
     tell(told) {
       if (typeof told !== 'number' || !(Math.abs(told) <= MOST_MS)) return false;
       aheadMs = Math.round(told);

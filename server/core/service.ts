@@ -34,7 +34,7 @@ import { openDatabase } from '../store/database.ts';
 import { removeOldGenerationLogs } from '../store/generation-logs.ts';
 import { prepareDatabase } from '../store/prepare.ts';
 import { mountFrontEnd } from './front-end.ts';
-import { fanslyClockRoute } from './fansly-clock-route.ts';
+import { fanslyClockRoute, tellClockAhead } from './fansly-clock-route.ts';
 import { healthRoute } from './health.ts';
 import {
   allowedOrigins,
@@ -178,6 +178,7 @@ export async function createService(deps: ServiceDeps) {
     securityHeadersMiddleware(settings),
     loadAuth(sessions, validate),
     ...cloud.middleware,
+    tellClockAhead(fanslyClock),
     queueSaveAfterMutation(workspaceSync),
   );
   installRoutes(app, routes);

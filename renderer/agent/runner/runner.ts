@@ -45,8 +45,8 @@ export function createOndiBackgroundRunner(deps: RunnerDeps) {
     let lastFocusRun = -Infinity;
     const timer = every(clock, ondiCycleIntervalMs, runAll);
     const stopFocus = deps.onFocus(() => {
-      if (clock.millis() - lastFocusRun < ondiCycleIntervalMs) return;
-      lastFocusRun = clock.millis();
+      if (clock.steady() - lastFocusRun < ondiCycleIntervalMs) return;
+      lastFocusRun = clock.steady();
       runAll();
     });
     const stopAlerts = bridge.onPurchaseAlert?.(({ creatorId }) => {

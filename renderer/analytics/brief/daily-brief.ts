@@ -25,7 +25,7 @@ export function createDailyBrief(app: AppWindow): DailyBrief {
   const state = createStore<{ report: YesterdayReport | null }>(() => ({ report: null }));
   // A new agency has had no yesterday: it is welcomed instead.
   const hasCreators = () => creatorSets(workspace.creators.state.getState().value).kept.length > 0;
-  const today = () => app.calendar.getState().calendar.dayOf(app.environment.clock.millis());
+  const today = () => app.calendar.getState().calendar.dayOf(app.fanslyClock.millis());
   let offerAgain = () => {};
   const close = () => state.setState({ report: null });
   const read = async () => {

@@ -55,7 +55,7 @@ export function createLiveDashboard(app: AppWindow, data: DashboardData): LiveDa
       let scope = '';
       let lastSync = '';
       const reload = () => void data.load(scope);
-      const today = () => app.calendar.getState().calendar.dayOf(app.environment.clock.millis());
+      const today = () => app.calendar.getState().calendar.dayOf(app.fanslyClock.millis());
       let day = today();
       // What is the month's, or is left of a goal, is so on its day.
       const followDay = () => {

@@ -14,7 +14,7 @@ export interface AnalyticsProps {
 
 /** The badge of the last sync, which ages while the screen is open. */
 export function useStatusBadge(scope: string, pulse: AnalyticsProps['pulse']) {
-  const { clock } = useAppWindow().environment;
+  const clock = useAppWindow().fanslyClock;
   const { t } = useTexts();
   const { working } = useCreators();
   const [now, setNow] = useState(() => clock.millis());
