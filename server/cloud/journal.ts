@@ -41,8 +41,9 @@ export function openJournal(path: string) {
     const target = await opened();
     if (!lines) {
       if (isEmpty) return;
-      await target.truncate();
-      await target.datasync();
+      // Windows lets nobody shorten a file through a handle for appending.
+      const emptied = await open(path, 'w', 0o600);
+      await emptied.datasync().finally(() => emptied.close());
       isEmpty = true;
       return;
     }
