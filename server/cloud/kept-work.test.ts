@@ -36,11 +36,11 @@ const kept = () =>
     .join('');
 
 /** The service on this machine. Whoever doesn't stop it has killed it: it never reaches the cloud again. */
-async function start() {
+async function start(env: Record<string, string> = { ...cloudOnly, DOVRA_UNSAVED_WORK_PATH: folder }) {
   const machine = { isDead: false };
   const service = await startTestService({
     clock: fakeClock(),
-    env: { ...cloud.env, ...cloudOnly, DOVRA_UNSAVED_WORK_PATH: folder },
+    env: { ...cloud.env, ...env },
     http: async (...call) => {
       if (machine.isDead) throw new TypeError('dead');
       return fetch(...call);
@@ -50,15 +50,20 @@ async function start() {
   return {
     ...service,
     kill: () => void (machine.isDead = true),
-    async signIn(email: string): Promise<Caller & { agencyId: number }> {
+    async signIn(email: string): Promise<Caller & { agencyId: number; save(): Promise<unknown> }> {
       const login = { email, password: 'correct horse battery' };
       const answer = await service.stranger.post('/api/auth/login', login);
       expect(answer.status).toBe(200);
       const cookie = `crm_session=${sessionCookie(answer.headers)}`;
-      return { ...caller(service.baseUrl, { cookie }), agencyId: answer.body.agency.id };
+      const agencyId = answer.body.agency.id;
+      const save = () => service.shell.post('/api/cloud/sync', { agencyId });
+      return { ...caller(service.baseUrl, { cookie }), agencyId, save };
     },
   };
 }
+
+const north = () => cloud.workspace('north').state;
+const fan = { platformFanId: '700001', handle: 'sam' };
 
 test('what was answered before the machine went down is there at the next sign-in, on top of others’ work', async () => {
   const first = await start();
@@ -70,7 +75,6 @@ test('what was answered before the machine went down is there at the next sign-i
   await until(() => expect(kept()).toBe(''));
 
   first.kill();
-  const fan = { platformFanId: '700001', handle: 'sam' };
   const { body: known } = await ada.post('/api/fans/identify', { creatorId: creator.id, ...fan });
   await ada.post(`/api/fans/${known.id}/notes`, { body: 'Likes the sea' });
   await ada.patch(`/api/scripts/${old.id}`, { title: 'Renamed' });
@@ -195,5 +199,42 @@ test.each(['killed', 'running'])(
     await second.signIn('ada@example.com');
     await second.shell.post('/api/cloud/sync', { agencyId });
     expect(titles('north')).toEqual(['Better', 'Later']);
+  },
+);
+
+test.each(['before', 'after'])(
+  'sales, pictures and notes stay with their agency and author when another has signed in %s',
+  async (when) => {
+    const first = await start();
+    if (when === 'before') await first.signIn('bo@example.com');
+    const ada = await first.signIn('ada@example.com');
+    const { body: creator } = await ada.post('/api/creators', { handle: 'lark', displayName: 'Lark' });
+    await ada.save();
+
+    first.kill();
+    const creatorId = creator.id;
+    const sale = { creatorId, type: 'purchase', amountCents: 1500, sourceHash: 'live:1', fan };
+    const { body: sold } = await first.shell.post('/api/internal/purchase', sale);
+    const tips = [
+      {
+        id: 'fansly-earnings:900001',
+        amountCents: 32_000,
+        createdAt: new Date(first.clock.millis() - 100_000),
+      },
+    ];
+    expect((await first.shell.post('/api/internal/fan-tips', { creatorId, fan, tips })).body.changes).toBe(1);
+    await ada.post(`/api/fans/${sold.fan.id}/notes`, { body: 'Likes the sea' });
+    const avatarUrl = 'data:image/png;base64,iVBORw0KGgo=';
+    await ada.patch(`/api/creators/${creatorId}`, { avatarUrl });
+
+    const second = await start();
+    if (when === 'after') await second.signIn('bo@example.com');
+    const again = await second.signIn('ada@example.com');
+    expect(again.agencyId).not.toBe(ada.agencyId);
+    await again.save();
+    expect.soft(north().events).toMatchObject([{ amount_cents: 1500 }, { amount_cents: 32_000 }]);
+    expect.soft((await again.get('/api/creators')).body).toMatchObject([{ avatar_url: avatarUrl }]);
+    const { user } = (await again.get('/api/auth/me')).body;
+    expect(north().notes).toMatchObject([{ author_user_id: user.id }]);
   },
 );

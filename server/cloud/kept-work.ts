@@ -127,7 +127,7 @@ export function createKeptWork(deps: {
         // What can't be read stays where it is, and keeps nobody out.
         log.warn(`Unsaved work on this computer can't be read: ${errorMessage(error)}`);
       }
-      return pieces.length ? toLeftWork(agencyId, pieces) : undefined;
+      return pieces.length ? toLeftWork(db, agencyId, pieces) : undefined;
     },
     /** Of a deleted workspace nothing may stay. */
     forget(agencyId: number): void {

@@ -1,4 +1,5 @@
-import type { Store, Value } from '../store/database.ts';
+import { recordOf, safeJson } from '../base/values.ts';
+import type { Reader, Store, Value } from '../store/database.ts';
 import type { Piece } from './journal.ts';
 import type { Change } from './own-changes-again.ts';
 import type { FollowedTable, Row } from './own-changes-tables.ts';
@@ -60,18 +61,31 @@ export function createReadLeftWork(
   };
 }
 
-/** Puts the pieces together again. Agencies have other ids after each start. */
-export function toLeftWork(agencyId: number, pieces: readonly Piece[]): LeftWork {
+/** Puts the pieces together again. Agencies and people have other ids after each start, so they get those of this one. */
+export function toLeftWork(db: Reader, agencyId: number, pieces: readonly Piece[]): LeftWork {
   const left: LeftWork = { changes: [], fans: [], bookings: [], access: [] };
-  const ofAgency = (row: Row): Row => ('agency_id' in row ? { ...row, agency_id: agencyId } : row);
   for (const { work } of pieces) {
     const { changes = [], fans = [], bookings = [], access = [] } = work as Partial<LeftWork>;
     for (const { before, now, ...change } of changes) {
-      left.changes.push({ ...change, before: before && ofAgency(before), now: now && ofAgency(now) });
+      left.changes.push({ ...change, before: before && ofThisRun(before), now: now && ofThisRun(now) });
     }
     left.fans.push(...fans);
-    left.bookings.push(...bookings.map(ofAgency));
+    for (const booking of bookings) {
+      const input = JSON.stringify({ ...recordOf(safeJson(booking.input)), agencyId });
+      left.bookings.push({ ...ofThisRun(booking), input });
+    }
     left.access.push(...access);
   }
   return left;
+
+  function ofThisRun(kept: Row): Row {
+    const row = { ...kept };
+    if ('agency_id' in kept) row.agency_id = agencyId;
+    if (kept.crm_avatar_agency_id && kept.crm_avatar_agency_id === kept.agency_id)
+      row.crm_avatar_agency_id = agencyId;
+    if (kept.author_email)
+      row.author_user_id =
+        db.value<number>('SELECT id FROM users WHERE email = ?', [kept.author_email]) ?? null;
+    return row;
+  }
 }

@@ -3,7 +3,8 @@ import type { Writer } from './database.ts';
 /**
  * Work that books money for a creator. Other devices may have booked the same: then it is done once more on top of their
  * books, with the id that the creator has there, perhaps after a restart. So all that it needs is in `input`, which is
- * kept as JSON, and `name` mustn't change. An `event` in its result is followed too.
+ * kept as JSON, and `name` mustn't change. Ids of agencies and people hold for one run only: an `agencyId` in `input` is
+ * renewed, and nothing else there may depend on one. An `event` in its result is followed too.
  */
 export interface Booking<Input extends object = object, Result = unknown> {
   name: string;
