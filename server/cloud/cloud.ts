@@ -89,7 +89,10 @@ export function createCloud(deps: {
   const hydrateDesktopState = createHydrateDesktopState(db, {
     access: teamAccess,
     zone,
-    onAhead: saveNews,
+    onAhead(agencyId) {
+      saveNews(agencyId);
+      keptWork.renew(agencyId);
+    },
   });
   const otherWorkspaces = createOtherWorkspaces({ ...deps, ties, ownChanges });
   const keptWork = createKeptWork({

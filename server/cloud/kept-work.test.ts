@@ -62,6 +62,8 @@ async function start(env: Record<string, string> = { ...cloudOnly, DOVRA_UNSAVED
   };
 }
 
+/** Somebody at another machine. */
+const elsewhere = async (email: string) => (await start(cloudOnly)).signIn(email);
 const north = () => cloud.workspace('north').state;
 const fan = { platformFanId: '700001', handle: 'sam' };
 
@@ -199,6 +201,83 @@ test.each(['killed', 'running'])(
     await second.signIn('ada@example.com');
     await second.shell.post('/api/cloud/sync', { agencyId });
     expect(titles('north')).toEqual(['Better', 'Later']);
+  },
+);
+
+const access = () =>
+  north()
+    .creatorAccess.filter(({ email }: any) => email.includes('@'))
+    .map(({ creator_id, email, status }: any) => {
+      const { display_name } = north().creators.find(({ id }: any) => id === creator_id);
+      return `${display_name} ${email} ${status}`;
+    })
+    .sort();
+
+test.each(['only here', 'by a colleague too'])(
+  'a creator who was added %s comes back with her people, whatever ids they have by then',
+  async (where) => {
+    for (const email of ['max@example.com', 'eve@example.com'])
+      cloud.account({ email, agency: 'North', role: 'manager' });
+    const first = await start();
+    const ada = await first.signIn('ada@example.com');
+    const { body: one } = await ada.post('/api/creators', { handle: 'one', displayName: 'One' });
+    for (const email of ['max@example.com', 'eve@example.com']) {
+      await ada.post('/api/employees/invite', { email, creatorIds: [one.id] });
+      await first.signIn(email);
+    }
+    await ada.save();
+
+    first.kill();
+    const max = (await ada.get('/api/employees')).body.find(({ email }: any) => email === 'max@example.com');
+    const two = { handle: 'two', displayName: 'Two' };
+    const { body: added } = await ada.post('/api/creators', { ...two, employeeIds: [max.id] });
+    await ada.post('/api/employees/invite', { email: 'ivy@example.com', creatorIds: [added.id] });
+    if (where !== 'only here') {
+      const colleague = await elsewhere('ada@example.com');
+      await colleague.post('/api/creators', two);
+      await colleague.save();
+    }
+
+    // The first time, the line is gone again before anything is saved.
+    const second = await start();
+    await second.signIn('ada@example.com');
+    second.kill();
+    await until(() => expect(readdirSync(folder)).toHaveLength(1));
+    const again = await (await start()).signIn('ada@example.com');
+    await again.save();
+    expect(access()).toEqual([
+      'One eve@example.com assigned',
+      'One max@example.com assigned',
+      'Two ivy@example.com invited',
+      'Two max@example.com assigned',
+    ]);
+    expect((await again.get('/api/employees')).body).toContainEqual(
+      expect.objectContaining({ kind: 'invitation', email: 'ivy@example.com' }),
+    );
+  },
+);
+
+test.each(['nothing', 'a colleague’s save'])(
+  'a change to the team is kept and goes up by itself, with %s in between',
+  async (between) => {
+    const first = await start();
+    const ada = await first.signIn('ada@example.com');
+    const { body: one } = await ada.post('/api/creators', { handle: 'one', displayName: 'One' });
+    await ada.save();
+    await ada.post('/api/employees/invite', { email: 'ivy@example.com', creatorIds: [one.id] });
+    if (between !== 'nothing') {
+      cloud.workspace('north').revision += 1;
+      cloud.next('PUT /desktop-state', { status: 409 });
+      cloud.next('PUT /desktop-state', { status: 503 });
+      await ada.save();
+      await ada.post('/api/scripts', script('Later'));
+    }
+    first.kill();
+
+    const second = await start();
+    await second.signIn('ada@example.com');
+    second.clock.advance(2000);
+    await until(() => expect(access()).toEqual(['One ivy@example.com invited']));
   },
 );
 

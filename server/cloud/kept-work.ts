@@ -104,6 +104,7 @@ export function createKeptWork(deps: {
     /** After the cloud has taken or given the workspace: only what is left now is kept on. */
     renew(agencyId: number): void {
       if (!folder || presentAgency() !== agencyId) return;
+      deps.teamAccess.note(agencyId);
       ownChanges.takeTouched();
       void attempt(replace(nameOf(agencyId), ownChanges.readLeft(agencyId)));
     },

@@ -2,7 +2,7 @@ import { recordOf, safeJson } from '../base/values.ts';
 import type { Reader, Store, Value } from '../store/database.ts';
 import type { Piece } from './journal.ts';
 import type { Change } from './own-changes-again.ts';
-import type { FollowedTable, Row } from './own-changes-tables.ts';
+import { type FollowedTable, type Row, assignments } from './own-changes-tables.ts';
 import type { OwnNotes } from './own-notes.ts';
 
 /** What was changed here and isn't in the cloud, in a form that outlasts the tables. */
@@ -11,7 +11,7 @@ export interface LeftWork {
   /** The fans that changed rows belong to. */
   fans: Row[];
   bookings: Row[];
-  /** Who may work with whom. */
+  /** Who may work with whom, by e-mail address. The assignments follow from it. */
   access: Row[];
 }
 
@@ -32,7 +32,7 @@ export function createReadLeftWork(
     const changed: Change[] = [];
     for (const table of tables) {
       const ids = touched?.get(table.name);
-      if (touched && !ids) continue;
+      if (table.name === assignments || (touched && !ids)) continue;
       const rows = notes.readRows(agencyId, table, ids);
       const left = new Set(rows.map(({ id }) => id));
       for (const id of ids ?? []) if (!left.has(id)) add('changes', table.name, id);
@@ -50,9 +50,11 @@ export function createReadLeftWork(
       { agencyId, ids: among('own_bookings') },
     );
     for (const booking of bookings) add('bookings', 'own_bookings', booking.id!, [booking]);
+    // What was merged into another device's copy isn't noted row by row. Of the whole record only what is later counts.
     const access = db.all<Row>(
-      `SELECT a.rowid AS row_id, a.* FROM creator_access a WHERE rowid IN (
-         SELECT row_id FROM own_changes WHERE table_name = 'creator_access' AND agency_id = @agencyId)
+      `SELECT a.rowid AS row_id, a.* FROM creator_access a WHERE EXISTS (
+         SELECT 1 FROM own_changes WHERE agency_id = @agencyId
+           AND (table_name = 'creator_access' AND row_id = a.rowid OR table_name = ''))
        AND (@ids IS NULL OR rowid IN (SELECT value FROM json_each(@ids)))`,
       { agencyId, ids: among('creator_access') },
     );
@@ -67,6 +69,8 @@ export function toLeftWork(db: Reader, agencyId: number, pieces: readonly Piece[
   for (const { work } of pieces) {
     const { changes = [], fans = [], bookings = [], access = [] } = work as Partial<LeftWork>;
     for (const { before, now, ...change } of changes) {
+      // Older builds have kept these too. They name people by their ids.
+      if (change.table === assignments) continue;
       left.changes.push({ ...change, before: before && ofThisRun(before), now: now && ofThisRun(now) });
     }
     left.fans.push(...fans);

@@ -115,11 +115,10 @@ export function createOwnChanges(deps: {
       const isFollowed = db.value<number>('SELECT is_followed FROM cloud_revisions WHERE agency_id = ?', [
         agencyId,
       ]);
-      const returning = isFollowed === undefined ? left : undefined;
-      let changes = returning?.changes ?? [];
+      let changes = left?.changes ?? [];
       if (isFollowed === 1) changes = notes.readChanges(agencyId);
       else if (isFollowed === 0) changes = readDifferences({ ...deps, tables }, agencyId, incoming);
-      const fans = (returning?.fans ?? readFans(changes)).map((fan) => ({ fan }));
+      const fans = (left?.fans ?? readFans(changes)).map((fan) => ({ fan }));
       // With triggers on them, tables can't be emptied and filled as a whole.
       notes.stopFollowing();
       try {
@@ -131,7 +130,7 @@ export function createOwnChanges(deps: {
             'INSERT OR REPLACE INTO cloud_revisions (agency_id, revision, is_followed) VALUES (?, ?, 1)',
             [agencyId, revision],
           );
-          for (const booking of returning?.bookings ?? []) {
+          for (const booking of left?.bookings ?? []) {
             db.run(
               `INSERT INTO own_bookings (agency_id, creator_id, name, input, event_id)
                VALUES (@agency_id, @creator_id, @name, @input, @event_id)`,

@@ -2,8 +2,9 @@ import { randomBytes } from 'node:crypto';
 import { hashToken } from '../auth/tokens.ts';
 import type { Clock } from '../base/clock.ts';
 import { safeJsonArray } from '../base/values.ts';
-import type { Writer } from '../store/database.ts';
+import type { Value, Writer } from '../store/database.ts';
 import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
+import type { LeftWork } from './left-work.ts';
 
 // Accounts and their ids belong to one machine, but whom an owner lets work with a creator has to hold on all of them.
 // So each machine keeps a record by e-mail address, which travels with the workspace:
@@ -201,15 +202,25 @@ export function createTeamAccess({ db, clock }: { db: Writer; clock: Clock }) {
       );
       return changes > 0;
     },
-    /** The same with rows that an earlier run of the service has left. */
-    bringBack(rows: readonly object[], staged: (table: string) => string): void {
+    /** Adds what an earlier run of the service has left, once its creators are back, and follows it. */
+    bringBack(agencyId: number, { access, changes }: Pick<LeftWork, 'access' | 'changes'>): void {
+      // Another device may have added the same creator meanwhile, under another id.
+      const ids = new Map<Value | undefined, number | undefined>();
+      for (const { table, now } of changes) {
+        if (table !== 'creators' || !now) continue;
+        const isHer =
+          'agency_id = @agency_id AND platform = @platform AND platform_creator_id = @platform_creator_id';
+        ids.set(now.id, db.value<number>(`SELECT id FROM creators WHERE ${isHer}`, now));
+      }
+      const rows = access.map((row) => ({ ...row, creator_id: ids.get(row.creator_id) ?? row.creator_id }));
       const names = ['creator_id', 'email', 'display_name', 'status', 'expires_at', 'version'];
       db.run(
-        `INSERT INTO ${staged('creator_access')} AS there (${names.join()})
-         SELECT ${names.map((name) => `value ->> '${name}'`).join()} FROM json_each(?)
-         WHERE value ->> 'creator_id' IN (SELECT id FROM ${staged('creators')}) ${unlessLater}`,
-        [JSON.stringify(rows)],
+        `INSERT INTO creator_access AS there (${names.join()})
+         SELECT ${names.map((name) => `value ->> '${name}'`).join()} FROM json_each(@rows)
+         WHERE value ->> 'creator_id' IN ${ofAgency} ${unlessLater}`,
+        { agencyId, rows: JSON.stringify(rows) },
       );
+      follow(agencyId);
     },
   };
 }

@@ -96,11 +96,13 @@ export function createWorkspaceLoads(deps: {
       if (!settings.cloudOnlyDesktop) otherWorkspaces.refuseLosses(agencyId);
       const others = otherWorkspaces.tied(agencyId);
       if (!settings.cloudOnlyDesktop) ownChanges.adopt(agencyId);
-      if (left) deps.teamAccess.bringBack(left.access, incoming.name);
-      const hasOwnChanges = ownChanges.renew(agencyId, revision, incoming, left);
+      // Tables that still hold the agency's rows know all of it themselves.
+      const returning = ties.storedRevision(agencyId) === undefined ? left : undefined;
+      const hasOwnChanges = ownChanges.renew(agencyId, revision, incoming, returning);
+      if (returning) deps.teamAccess.bringBack(agencyId, returning);
       ties.bind(agencyId, token, revision);
       keptWork.renew(agencyId);
-      if (hasOwnChanges) saves.queueDesktopStateSync(agencyId, { immediate: true });
+      if (hasOwnChanges || returning) saves.queueDesktopStateSync(agencyId, { immediate: true });
       // Their rows are gone. Saved like this they would empty their copies, so they are loaded again when next used.
       ties.unbindOthers(agencyId);
       // Outside cloud-only mode only the next sign-in loads them.
