@@ -181,7 +181,10 @@ export function createCloud(deps: {
       }
     },
     leaveNow: (agencyId) => leaving.get(agencyId)?.(),
-    signOut: (agencyId) => ties.signOut(agencyId),
+    signOut(agencyId) {
+      ties.signOut(agencyId);
+      ownChanges.layAside(agencyId);
+    },
   };
   const validate: SessionValidator = sessionChecks.validateCloudBackedSession;
   const middleware: RequestHandler[] = [

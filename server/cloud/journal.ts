@@ -11,6 +11,12 @@ export interface Piece {
   after?: number;
 }
 
+/** A piece as it is read. */
+export interface LeftPiece extends Piece {
+  /** What an upload that has arrived took along of it. */
+  arrived?: JsonObject;
+}
+
 export type Journal = ReturnType<typeof openJournal>;
 
 /**
@@ -78,7 +84,7 @@ export function openJournal(path: string) {
       next = undefined;
       return inTurn(() => putInPlace(pieces.map(toLine).join('')));
     },
-    read: () => inTurn(() => readJournal(path)),
+    read: (saved: number) => inTurn(() => readJournal(path, saved)),
     close: (): Promise<void> =>
       inTurn(async () => {
         await file?.close();
@@ -88,13 +94,18 @@ export function openJournal(path: string) {
   };
 }
 
-/** What is left, in the order in which it first came. */
-export async function readJournal(path: string): Promise<Piece[]> {
+/** What is left once the upload with that number has arrived, in the order in which it first came. */
+export async function readJournal(path: string, saved = 0): Promise<LeftPiece[]> {
   const text = await readFile(path, 'utf8').catch(ifMissing(''));
-  const pieces = new Map<string, Piece>();
+  const pieces = new Map<string, LeftPiece>();
   for (const line of text.split('\n')) {
     const piece = line && safeJson(line);
-    if (isRecord(piece) && typeof piece.key === 'string') pieces.set(piece.key, piece as unknown as Piece);
+    if (!isRecord(piece) || typeof piece.key !== 'string') continue;
+    const { key, work, after = Infinity } = piece as unknown as Piece;
+    pieces.set(
+      key,
+      after < saved ? { key, arrived: work } : { key, work, arrived: pieces.get(key)?.arrived },
+    );
   }
   return [...pieces.values()].filter(({ work }) => work);
 }

@@ -65,6 +65,11 @@ async function start(env: Record<string, string> = { ...cloudOnly, DOVRA_UNSAVED
 /** Somebody at another machine. */
 const elsewhere = async (email: string) => (await start(cloudOnly)).signIn(email);
 const north = () => cloud.workspace('north').state;
+/** Wherever the workspace lies, and with the cloud's answer. */
+async function saved({ clock, db }: Awaited<ReturnType<typeof start>>): Promise<void> {
+  clock.advance(2000);
+  await until(() => expect(db.value('SELECT revision FROM cloud_revisions')).toBeGreaterThan(0));
+}
 const fan = { platformFanId: '700001', handle: 'sam' };
 
 test('what was answered before the machine went down is there at the next sign-in, on top of others’ work', async () => {
@@ -201,6 +206,82 @@ test.each(['killed', 'running'])(
     await second.signIn('ada@example.com');
     await second.shell.post('/api/cloud/sync', { agencyId });
     expect(titles('north')).toEqual(['Better', 'Later']);
+  },
+);
+
+test.each(['a kill', 'a log-out', 'a kill with the workspace in a file'])(
+  'after %s, kept work gives way where a colleague has changed the same, and the rest arrives',
+  async (end) => {
+    const env = end.endsWith('file')
+      ? { CRM_DATABASE_PATH: join(temporaryFolder(), 'crm.sqlite') }
+      : undefined;
+    const first = await start(env);
+    const ada = await first.signIn('ada@example.com');
+    const { body: creator } = await ada.post('/api/creators', { handle: 'lark', displayName: 'Lark' });
+    const { body: sam } = await ada.post('/api/fans/identify', { creatorId: creator.id, ...fan });
+    const addScript = async (title: string) =>
+      `/api/scripts/${(await ada.post('/api/scripts', script(title))).body.id}`;
+    const addNote = async (body: string) =>
+      `/api/fans/${sam.id}/notes/${(await ada.post(`/api/fans/${sam.id}/notes`, { body })).body.note.id}`;
+    const [both, needed, gone] = [
+      await addScript('Both'),
+      await addScript('Needed'),
+      await addScript('Gone'),
+    ];
+    const notes = [await addNote('1'), await addNote('2'), await addNote('3'), await addNote('4')] as const;
+    await saved(first);
+
+    cloud.always('PUT /desktop-state', { status: 503 });
+    await ada.patch(both, { title: 'Renamed', body: 'Ada’s' });
+    for (const path of [needed, gone, notes[2], notes[3]]) await ada.delete(path);
+    for (const path of notes.slice(0, 2)) await ada.patch(path, { body: 'Ada’s' });
+    if (end === 'a log-out') await ada.post('/api/auth/logout');
+    else first.kill();
+    cloud.always('PUT /desktop-state');
+
+    cloud.account({ email: 'cy@example.com', agency: 'North' });
+    const cy = await elsewhere('cy@example.com');
+    for (const path of [both, needed, notes[0], notes[2]]) await cy.patch(path, { body: 'Cy’s' });
+    await cy.save();
+
+    const second = end === 'a log-out' ? first : await start(env);
+    await second.signIn('ada@example.com');
+    second.clock.advance(2000);
+    await until(() => expect(titles('north')).toContain('Renamed'));
+    expect(north().scripts).toMatchObject([
+      { title: 'Renamed', body: 'Cy’s' },
+      { title: 'Needed', body: 'Cy’s' },
+    ]);
+    const live = north().notes.filter(({ deleted_at }: any) => !deleted_at);
+    expect(live.map(({ body }: any) => body)).toEqual(['Cy’s', 'Ada’s', 'Cy’s']);
+  },
+);
+
+test.each(['in memory', 'in a file'])(
+  'an own save that has arrived without an answer doesn’t pass for a colleague’s work (%s)',
+  async (place) => {
+    const env =
+      place === 'in a file' ? { CRM_DATABASE_PATH: join(temporaryFolder(), 'crm.sqlite') } : undefined;
+    const first = await start(env);
+    const ada = await first.signIn('ada@example.com');
+    const add = async (title: string) =>
+      `/api/scripts/${(await ada.post('/api/scripts', script(title))).body.id}`;
+    const [old, gone] = [await add('Old'), await add('Gone')];
+    await saved(first);
+
+    for (const path of [old, gone]) await ada.patch(path, { title: 'Sent' });
+    const added = await add('Sent');
+    cloud.next('PUT /desktop-state', { drop: 'after' });
+    first.clock.advance(2000);
+    await until(() => expect(titles('north')).toEqual(['Sent', 'Sent', 'Sent']));
+    first.kill();
+    for (const path of [old, added]) await ada.patch(path, { title: 'Later' });
+    await ada.delete(gone);
+
+    const second = await start(env);
+    await second.signIn('ada@example.com');
+    second.clock.advance(2000);
+    await until(() => expect(titles('north')).toEqual(['Later', 'Later']));
   },
 );
 

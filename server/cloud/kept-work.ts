@@ -5,7 +5,7 @@ import { errorMessage } from '../base/errors.ts';
 import type { Log } from '../base/log.ts';
 import { recordOf } from '../base/values.ts';
 import type { Reader } from '../store/database.ts';
-import { type Journal, type Piece, ifMissing, openJournal, readJournal } from './journal.ts';
+import { type Journal, type LeftPiece, type Piece, ifMissing, openJournal, readJournal } from './journal.ts';
 import type { ReceivedState } from './desktop-state-reader.ts';
 import { type LeftWork, toLeftWork } from './left-work.ts';
 import type { OwnChanges } from './own-changes.ts';
@@ -114,16 +114,14 @@ export function createKeptWork(deps: {
       const name = nameOf(agencyId);
       const own = journalOf(name);
       const saves = [...copy.rows('workspaceSaves')].map(recordOf);
-      const pieces: Piece[] = [];
-      const add = (file: string, read: readonly Piece[]) => {
-        const saved = Number(saves.find(({ saved_by }) => saved_by === runOf(file))?.number ?? 0);
-        pieces.push(...read.filter(({ after = Infinity }) => after >= saved));
-      };
+      const savedOf = (file: string) =>
+        Number(saves.find(({ saved_by }) => saved_by === runOf(file))?.number ?? 0);
+      const pieces: LeftPiece[] = [];
       try {
         const earlier = (await filesOf(name)).filter((file) => file !== own.path);
-        for (const file of earlier) add(file, await readJournal(file));
+        for (const file of earlier) pieces.push(...(await readJournal(file, savedOf(file))));
         takenOver.set(name, earlier);
-        add(own.path, await own.read());
+        pieces.push(...(await own.read(savedOf(own.path))));
       } catch (error) {
         // What can't be read stays where it is, and keeps nobody out.
         log.warn(`Unsaved work on this computer can't be read: ${errorMessage(error)}`);

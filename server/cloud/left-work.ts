@@ -1,9 +1,9 @@
 import { recordOf, safeJson } from '../base/values.ts';
 import type { Reader, Store, Value } from '../store/database.ts';
-import type { Piece } from './journal.ts';
+import type { LeftPiece, Piece } from './journal.ts';
 import type { Change } from './own-changes-again.ts';
-import { type FollowedTable, type Row, assignments } from './own-changes-tables.ts';
-import type { OwnNotes } from './own-notes.ts';
+import { type FollowedTable, type Row, assignments, followedTables } from './own-changes-tables.ts';
+import { type OwnNotes, changesBetween } from './own-notes.ts';
 
 /** What was changed here and isn't in the cloud, in a form that outlasts the tables. */
 export interface LeftWork {
@@ -64,14 +64,20 @@ export function createReadLeftWork(
 }
 
 /** Puts the pieces together again. Agencies and people have other ids after each start, so they get those of this one. */
-export function toLeftWork(db: Reader, agencyId: number, pieces: readonly Piece[]): LeftWork {
+export function toLeftWork(db: Reader, agencyId: number, pieces: readonly LeftPiece[]): LeftWork {
   const left: LeftWork = { changes: [], fans: [], bookings: [], access: [] };
-  for (const { work } of pieces) {
-    const { changes = [], fans = [], bookings = [], access = [] } = work as Partial<LeftWork>;
-    for (const { before, now, ...change } of changes) {
+  const tables = followedTables(db);
+  for (const piece of pieces) {
+    const { fans = [], bookings = [], access = [] } = piece.work as Partial<LeftWork>;
+    for (const { table, before, now } of changesOf(tables, piece)) {
       // Older builds have kept these too. They name people by their ids.
-      if (change.table === assignments) continue;
-      left.changes.push({ ...change, before: before && ofThisRun(before), now: now && ofThisRun(now) });
+      if (table === assignments) continue;
+      left.changes.push({
+        table,
+        before: before && ofThisRun(before),
+        now: now && ofThisRun(now),
+        isKept: true,
+      });
     }
     left.fans.push(...fans);
     for (const booking of bookings) {
@@ -92,4 +98,12 @@ export function toLeftWork(db: Reader, agencyId: number, pieces: readonly Piece[
         db.value<number>('SELECT id FROM users WHERE email = ?', [kept.author_email]) ?? null;
     return row;
   }
+}
+
+/** A row that a save without an answer has brought to the cloud counts from there, or that would pass for others' work. */
+function changesOf(tables: readonly FollowedTable[], { work, arrived = {} }: LeftPiece): Change[] {
+  const { changes = [] } = work as Partial<LeftWork>;
+  const saved = (arrived as Partial<LeftWork>).changes?.at(-1);
+  const table = tables.find(({ name }) => name === saved?.table);
+  return table ? changesBetween(table, saved?.now, changes.at(-1)?.now) : changes;
 }

@@ -3,6 +3,7 @@ import type { Log } from '../base/log.ts';
 import { recordOf, safeJson, safeJsonArray, toNullableInt, toText } from '../base/values.ts';
 import type { Booking } from '../store/booking.ts';
 import type { Store, Value, Writer } from '../store/database.ts';
+import { givesWay, isWorkedOn } from './kept-changes.ts';
 import { type FollowedTable, type Row, assignments, isIncidental } from './own-changes-tables.ts';
 import { listsOfIds } from './workspace-tables.ts';
 import { drafts, findPlace, isSettledThere, isUnsent } from './own-drafts.ts';
@@ -33,6 +34,10 @@ export interface Change {
   now?: Row;
   /** Nobody knows what the row was before, or whether there was one. */
   isUnfollowed?: boolean;
+  /** It was left lying here, by a quit or a log-out, and gives way to what others have done since. */
+  isKept?: boolean;
+  /** What the row was in saves that got no answer. The copy may hold one of them. */
+  sent?: Row[];
 }
 
 /** Ids there of the rows that the other device has too, by table and id here. */
@@ -63,13 +68,19 @@ export function createMakeAgain(deps: {
     const changesTo = new Map(
       tables.map(({ name }) => [name, changes.filter(({ table }) => table === name)]),
     );
-    for (const { name, isIt } of tables) {
-      for (const { before, now } of changesTo.get(name) ?? []) {
+    const spared = new Set<string>();
+    for (const table of tables) {
+      const { name, isIt } = table;
+      for (const change of changesTo.get(name) ?? []) {
+        const { before, now, isKept } = change;
         // Only bookings delete fans, and find out for themselves whether there is anything to a fan.
-        if (before && !now && name !== 'fans')
-          attempt(name, () =>
-            db.run(`DELETE FROM ${name} WHERE ${isIt}${name === drafts ? ` AND ${isUnsent}` : ''}`, before),
-          );
+        if (!before || now || name === 'fans') continue;
+        attempt(name, () => {
+          const there = isKept && db.get<Row>(`SELECT * FROM ${name} WHERE ${isIt}`, before);
+          if (there && isWorkedOn(table, change, there)) spared.add(`${name} ${there.id as number}`);
+          else
+            db.run(`DELETE FROM ${name} WHERE ${isIt}${name === drafts ? ` AND ${isUnsent}` : ''}`, before);
+        });
       }
     }
     for (const table of tables) {
@@ -78,17 +89,18 @@ export function createMakeAgain(deps: {
         bookAgain(agencyId, ids);
       }
       for (const change of changesTo.get(table.name) ?? [])
-        attempt(table.name, () => putBack(agencyId, table, change, ids, fans));
+        attempt(table.name, () => putBack(agencyId, table, withLinksTo(spared, table, change), ids, fans));
     }
   };
 
   function putBack(
     agencyId: number,
     table: FollowedTable,
-    { before, now, isUnfollowed }: Change,
+    change: Change,
     ids: Ids,
     fans: Map<Value, Row>,
   ): void {
+    const { before, now, isUnfollowed, isKept } = change;
     if (!now) return;
     const { name } = table;
     // A column that the app has got since begins blank.
@@ -128,7 +140,10 @@ export function createMakeAgain(deps: {
       ? newerColumns(table, there, row)
       : table.changeable.filter((column) => column in now && now[column] !== (before ?? table.blank)[column]);
     const merged = { ...there };
-    for (const column of changed) merged[column] = later(column, there[column]!, row[column]!);
+    for (const column of changed) {
+      if (isKept && givesWay(table, change, there, column)) continue;
+      merged[column] = later(column, there[column]!, row[column]!);
+    }
     if (changed.some((column) => merged[column] !== there[column])) db.run(table.change, merged);
   }
 
@@ -202,6 +217,17 @@ const isOfDisk = (error: unknown) =>
   /^SQLITE_(FULL|IOERR|NOMEM|BUSY|LOCKED|READONLY|CANTOPEN)/.test(toText(recordOf(error).code));
 
 export const eventIdOf = (result: unknown) => toNullableInt(recordOf(recordOf(result).event).id);
+
+/** Deleting a row has emptied the links to it. Where it stays, by table and id, so do they. */
+function withLinksTo(spared: ReadonlySet<string>, { links }: FollowedTable, change: Change): Change {
+  const { before, now } = change;
+  if (!spared.size || !before || !now) return change;
+  const restored = { ...now };
+  for (const { column, parent } of links) {
+    if (spared.has(`${parent} ${before[column] as number}`)) restored[column] ??= before[column]!;
+  }
+  return { ...change, now: restored };
+}
 
 /** Times only go forward. */
 const later = (column: string, there: Value, here: Value): Value =>

@@ -79,6 +79,8 @@ function describe(db: Reader, name: string) {
     key,
     links: linksOf(name),
     changeable,
+    /** Those of them that tell of somebody's work. */
+    weighty: weightyColumns(db, name).filter((column) => changeable.includes(column)),
     isIt,
     isNumbered: names.includes('id'),
     /** Answers nothing when there is a row with a key of it. */

@@ -200,6 +200,60 @@ test.each<[name: string, here: string, there: string, question: string, answer: 
   expect(warnings).toEqual([]);
 });
 
+test.each<[name: string, both: string, here: string, there: string, question: string, answer: unknown[]]>([
+  [
+    'a script that stays keeps its offers',
+    "INSERT INTO ppv_offers (agency_id, creator_id, script_id, script_title) VALUES (3, 1, 1, 'Offer')",
+    'DELETE FROM scripts',
+    'UPDATE scripts SET price_cents = 4000',
+    'SELECT script_id FROM ppv_offers',
+    [{ script_id: 1 }],
+  ],
+  [
+    'a script that was only used goes',
+    '',
+    'DELETE FROM scripts',
+    'UPDATE scripts SET use_count = 1',
+    'SELECT id FROM scripts',
+    [],
+  ],
+  [
+    'media that were taken out there don’t come back as a free preview',
+    `INSERT INTO vault_items (id, creator_id, title, category) VALUES (1, 1, 'M', 'All');
+     UPDATE scripts SET vault_item_id = 1, media_json = '[{"vault_item_id":1}]'`,
+    `UPDATE scripts SET vault_item_id = NULL, preview_vault_item_id = 1,
+       media_json = '[{"vault_item_id":1,"role":"preview"}]'`,
+    "UPDATE scripts SET vault_item_id = NULL, media_json = '[]'",
+    'SELECT preview_vault_item_id, media_json FROM scripts',
+    [{ preview_vault_item_id: null, media_json: '[]' }],
+  ],
+  [
+    'settings made on both for the first time',
+    '',
+    "INSERT INTO ai_agent_settings (agency_id, creator_id, tone, paused) VALUES (3, 1, 'cold', 1)",
+    "INSERT INTO ai_agent_settings (agency_id, creator_id, tone) VALUES (3, 1, 'direct')",
+    'SELECT tone, paused FROM ai_agent_settings',
+    [{ tone: 'direct', paused: 1 }],
+  ],
+  [
+    'a draft that was sent here is sent, and times go forward',
+    "INSERT INTO ai_agent_drafts (agency_id, creator_id, fan_id, body) VALUES (3, 1, 1, 'A')",
+    "UPDATE ai_agent_drafts SET status = 'sent'; UPDATE fans SET last_message_at = '2026-03-12'",
+    "UPDATE ai_agent_drafts SET status = 'rejected'; UPDATE fans SET last_message_at = '2026-03-11'",
+    'SELECT d.status, last_message_at FROM ai_agent_drafts d, fans',
+    [{ status: 'sent', last_message_at: '2026-03-12' }],
+  ],
+])('of work that was left lying: %s', async (_name, both, changeHere, changeThere, question, answer) => {
+  there.db.exec(both);
+  await here.pull(there);
+  here.db.exec(changeHere);
+  here.own.layAside(agencyId);
+  there.db.exec(changeThere);
+  await here.pull(there);
+  expect(here.db.all(question)).toEqual(answer);
+  expect(warnings).toEqual([]);
+});
+
 test.each<[isWorthAnUpload: boolean, change: string]>([
   [false, "UPDATE fans SET last_seen_at = '2026-03-11', updated_at = '2026-03-11'"],
   [false, 'UPDATE creators SET followers_count = 7'],

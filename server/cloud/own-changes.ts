@@ -78,13 +78,25 @@ export function createOwnChanges(deps: {
     deps.log.error(`Changes can't be made again yet: ${errorMessage(error)}`);
   }
 
+  /** Agencies whose changes were left lying in the tables, until they are saved or made again. */
+  const laidAside = new Set<number>();
+  function layAside(agencyId: number): void {
+    if (notes.has(agencyId)) laidAside.add(agencyId);
+  }
+  for (const { id } of db.all<{ id: number }>('SELECT agency_id AS id FROM cloud_revisions')) layAside(id);
+
   return {
     book: notes.book,
     has: notes.has,
     hasUnsent: notes.hasUnsent,
     add: notes.add,
     markSent: notes.markSent,
-    forgetSent: notes.forgetSent,
+    forgetSent(agencyId: number, number: number): void {
+      notes.forgetSent(agencyId, number);
+      laidAside.delete(agencyId);
+    },
+    /** Nobody saves the agency's changes for now. */
+    layAside,
     /** Before a save: a full disk, say, may have kept some of the changes from being made again. */
     finish,
     /** For keeping the changes outside these tables: `renew` takes them back. */
@@ -116,7 +128,8 @@ export function createOwnChanges(deps: {
         agencyId,
       ]);
       let changes = left?.changes ?? [];
-      if (isFollowed === 1) changes = notes.readChanges(agencyId);
+      if (isFollowed === 1)
+        changes = laidAside.has(agencyId) ? notes.readKeptChanges(agencyId) : notes.readChanges(agencyId);
       else if (isFollowed === 0) changes = readDifferences({ ...deps, tables }, agencyId, incoming);
       const fans = (left?.fans ?? readFans(changes)).map((fan) => ({ fan }));
       // With triggers on them, tables can't be emptied and filled as a whole.
@@ -149,6 +162,7 @@ export function createOwnChanges(deps: {
       } finally {
         notes.follow();
       }
+      laidAside.delete(agencyId);
       return finish();
     },
   };

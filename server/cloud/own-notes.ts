@@ -11,6 +11,18 @@ import { desktopStateTables } from './workspace-tables.ts';
 const idDistance = 2 ** 24;
 export type OwnNotes = ReturnType<typeof createOwnNotes>;
 
+/** What leads from one state of a row to another. */
+export function changesBetween({ name, key }: FollowedTable, before?: Row, now?: Row): Change[] {
+  // Where rows have no ids of their own, a new one may have got the number of a deleted one.
+  const isAnother = before && now && key.some((column) => before[column] !== now[column]);
+  return isAnother
+    ? [
+        { table: name, before },
+        { table: name, now },
+      ]
+    : [{ table: name, before, now }];
+}
+
 /** Notes what is changed here, until the cloud has it. */
 export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
   const numbered = desktopStateTables
@@ -93,20 +105,26 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
     return [...noted, ...added.map((row) => ({ ...row, before: null }))].map((noted) => {
       const before = noted.before === null ? undefined : (safeJson(noted.before) as Row);
       const now = noted.now === null ? undefined : (safeJson(noted.now) as Row);
-      // Where rows have no ids of their own, a new one may have got the number of a deleted one.
-      const isAnother = before && now && table.key.some((column) => before[column] !== now[column]);
-      const changes = isAnother
-        ? [
-            { table: name, before },
-            { table: name, now },
-          ]
-        : [{ table: name, before, now }];
-      return { id: noted.id, changes };
+      return { id: noted.id, changes: changesBetween(table, before, now) };
     });
   }
 
   const readChanges = (agencyId: number): Change[] =>
     tables.flatMap((table) => readRows(agencyId, table).flatMap(({ changes }) => changes));
+
+  /** The same when they have been lying here. A row's first note after a save tells what that save took along. */
+  const readKeptChanges = (agencyId: number): Change[] =>
+    tables.flatMap((table) =>
+      readRows(agencyId, table).flatMap(({ id, changes }) => {
+        const sent = db
+          .all<{ before: string }>(
+            'SELECT before FROM own_changes WHERE table_name = ? AND row_id = ? AND before IS NOT NULL',
+            [table.name, id],
+          )
+          .map(({ before }) => safeJson(before) as Row);
+        return changes.map((change) => ({ ...change, isKept: true, sent }));
+      }),
+    );
 
   const lastIds = () =>
     new Map(
@@ -221,6 +239,7 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
     ...triggers,
     readRows,
     readChanges,
+    readKeptChanges,
     takeTouched,
     moveIds,
     /** Whether anything was changed here that the cloud doesn't have, as far as is known. */

@@ -67,7 +67,7 @@ export function createOwnTriggers(db: Store, tables: readonly FollowedTable[]) {
         before: rowAsJson('OLD', names),
         counted: countedColumns(name).length ? differs(countedColumns(name)) : '',
       }),
-      trigger(name, 'DELETE', { before: rowAsJson('OLD', key) }),
+      trigger(name, 'DELETE', { before: rowAsJson('OLD', isIncidental(name) ? key : names) }),
     ]);
     const ofMarked = markedTables.flatMap((name) =>
       events.map((event) => trigger(name, event, { counted: isWeighty(name, event) })),
