@@ -338,6 +338,31 @@ test.each(['only here', 'by a colleague too'])(
   },
 );
 
+test('a kept assignment doesn’t bring back a manager whom a colleague has removed since', async () => {
+  cloud.account({ email: 'max@example.com', agency: 'North', role: 'manager' });
+  const maxAt = async (owner: Caller) =>
+    (await owner.get('/api/employees')).body.find(({ email }: any) => email === 'max@example.com');
+  const first = await start();
+  const ada = await first.signIn('ada@example.com');
+  const { body: one } = await ada.post('/api/creators', { handle: 'one', displayName: 'One' });
+  await ada.post('/api/employees/invite', { email: 'max@example.com', creatorIds: [one.id] });
+  await first.signIn('max@example.com');
+  await ada.save();
+  first.kill();
+  await ada.post('/api/creators', {
+    handle: 'two',
+    displayName: 'Two',
+    employeeIds: [(await maxAt(ada)).id],
+  });
+
+  const colleague = await elsewhere('ada@example.com');
+  await colleague.delete(`/api/employees/${(await maxAt(colleague)).id}`);
+  await colleague.save();
+  await (await (await start()).signIn('ada@example.com')).save();
+  expect(north().creators).toHaveLength(2);
+  expect(access()).toEqual(['One max@example.com removed']);
+});
+
 test.each(['nothing', 'a colleague’s save'])(
   'a change to the team is kept and goes up by itself, with %s in between',
   async (between) => {

@@ -214,10 +214,13 @@ export function createTeamAccess({ db, clock }: { db: Writer; clock: Clock }) {
       }
       const rows = access.map((row) => ({ ...row, creator_id: ids.get(row.creator_id) ?? row.creator_id }));
       const names = ['creator_id', 'email', 'display_name', 'status', 'expires_at', 'version'];
+      // An assignment makes a member, so it would bring back somebody who has been removed since.
+      const isOut = `value ->> 'status' IN ('assigned', 'unassigned') AND value ->> 'email' IN ${withStatus('removed')}
+        AND value ->> 'email' NOT IN ${withStatus('assigned', 'unassigned', 'invited')}`;
       db.run(
         `INSERT INTO creator_access AS there (${names.join()})
          SELECT ${names.map((name) => `value ->> '${name}'`).join()} FROM json_each(@rows)
-         WHERE value ->> 'creator_id' IN ${ofAgency} ${unlessLater}`,
+         WHERE value ->> 'creator_id' IN ${ofAgency} AND NOT (${isOut}) ${unlessLater}`,
         { agencyId, rows: JSON.stringify(rows) },
       );
       follow(agencyId);
