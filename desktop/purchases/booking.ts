@@ -9,6 +9,7 @@ import { purchaseTextHash } from '../../shared/fansly/purchase-text.ts';
 import type { WriteRuntimeLog } from '../runtime/log.ts';
 import type { ServiceClient } from '../service/client.ts';
 import type { AnnouncedSale, SaleReport } from './announced-sales.ts';
+import { reportsByOffer } from './offered-fan.ts';
 import type { ToldSale, ToldSales } from './told-sales.ts';
 import { buyerKey, isRecorded, isToast, isVague, knowsKind } from './purchase-alert.ts';
 
@@ -91,10 +92,13 @@ export function createBookings(options: BookingOptions): Bookings {
 
   /** Each try tells all that is known by then. */
   async function persistPurchaseAlert(sale: AnnouncedSale, session: string, tries = 0): Promise<void> {
+    // Fansly's own word comes first, so the pages have had a try by then.
+    const isUnknown = tries > 0 && !purchaseImport(sale.reports);
+    const byOffer = isUnknown ? await reportsByOffer(service, sale.reports, session) : [];
     if (booked.has(sale)) return;
     const again = () => persistPurchaseAlert(sale, session, tries + 1);
     const pause = RETRIES_MS[tries] ?? RETRIES_MS.at(-1)!;
-    const purchase = purchaseImport(sale.reports);
+    const purchase = purchaseImport([...sale.reports, ...byOffer]);
     if (!purchase) {
       if (ask(sale, session) && !waiting.has(sale)) later(sale, pause, true, again);
       return;

@@ -34,12 +34,14 @@ async function startWatch({
   isShown = true,
   known = [],
   knowsFans = true,
+  offeredTo = null,
 }: {
   creators?: object[];
   status?: number | number[];
   isShown?: boolean;
   known?: string[];
   knowsFans?: boolean;
+  offeredTo?: object | null;
 } = {}) {
   const bookings: Record<string, unknown>[] = [];
   const tips: unknown[] = [];
@@ -49,6 +51,7 @@ async function startWatch({
     creators,
     service(url, { body, headers }) {
       if (url.pathname === '/api/internal/known-sales') return Response.json({ known });
+      if (url.pathname === '/api/internal/offered-fan') return Response.json({ fan: offeredTo });
       if (url.pathname === '/api/internal/fan-tips') tips.push(JSON.parse(body as string));
       if (url.pathname !== '/api/internal/purchase') return new Response(null, { status: 404 });
       bookings.push(JSON.parse(body as string) as Record<string, unknown>);
@@ -328,6 +331,27 @@ it('asks for the buyer of a sale until a page knows, and never takes one by the 
       fan: { platformFanId: '123456789' },
     },
   ]);
+});
+
+it.each([
+  ['the fan of its offer when no page knows the chat', false, '555000111'],
+  ['the fan whom Fansly names, whatever an offer says', true, sam.chatAccountId],
+])('books a sale once, to %s', async (_name, knowsFans, platformFanId) => {
+  const offeredTo = { platformFanId: '555000111', handle: '@kim', displayName: 'Kim' };
+  const { embedded, bookings, clock } = await startWatch({ knowsFans, offeredTo });
+  fanslyTells(embedded, { message: sale(1) });
+  await clock.pass(4_000);
+  const booked = [{ sourceHash: `fansly:${sale(1).id}`, fanslyMediaId: '8', fan: { platformFanId } }];
+  expect(bookings).toMatchObject(booked);
+  // A page that was slow knows by now.
+  const asked = embedded.sent.find(({ channel }) => channel === 'dovra:purchase-buyer')!;
+  embedded.sends('dovra:purchase-detected', {
+    ...(asked.payload as object),
+    ...sam,
+    chatIdentityVerified: true,
+  });
+  await clock.pass(60 * minute);
+  expect(bookings).toMatchObject(booked);
 });
 
 describe('what the first list of notifications tells', () => {

@@ -122,6 +122,7 @@ export function crmRoutes(
     ['POST', '/api/internal/unproven-sales', requireInternal, purchases.listUnproven],
     ['POST', '/api/internal/withdrawn-sales', requireInternal, purchases.withdraw],
     ['POST', '/api/internal/known-sales', requireInternal, purchases.tellKnownSales],
+    ['POST', '/api/internal/offered-fan', requireInternal, purchases.tellOfferedFan],
     ['POST', '/api/internal/fan-tips', requireInternal, purchases.reportToldTips],
     ['POST', '/api/revenue/lifetime', requireInternal, revenue.lifetime],
     ['POST', '/api/revenue/sync-complete', requireInternal, revenue.syncComplete],

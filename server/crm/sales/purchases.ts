@@ -17,6 +17,7 @@ import { isKnownSpend, spendBooking } from '../fans/fan-spend.ts';
 import type { EventIntake } from './events.ts';
 import { readPayments, untoldCents } from './fan-ledger.ts';
 import { knownBuyer } from './known-buyer.ts';
+import { offeredFan } from './offered-fan.ts';
 import { isKnownSale } from './purchases-twin.ts';
 import { readToldTips } from './told-tips.ts';
 import { unconfirmedSales, unprovenSales } from './unproven.ts';
@@ -35,6 +36,7 @@ export function createPurchaseRoutes(deps: {
     report,
     reportToldTips,
     tellKnownSales,
+    tellOfferedFan,
     listUnproven,
     withdraw,
     refuseFromWindow,
@@ -98,6 +100,13 @@ export function createPurchaseRoutes(deps: {
     const { creatorId } = readCreator(body);
     const hashes = parseJsonArray(body.hashes).map(toText).filter(Boolean).slice(0, 500);
     response.json({ known: hashes.filter((sourceHash) => isKnownSale(db, creatorId, sourceHash)) });
+  }
+
+  /** To whom it was sent, what Fansly lists as sold. */
+  function tellOfferedFan(request: Request, response: Response): void {
+    const body = recordOf(request.body);
+    const sold = { copyId: toText(body.fanslyMediaId), groupId: toText(body.chatGroupId) };
+    response.json({ fan: offeredFan(db, readCreator(body).creatorId, sold) });
   }
 
   /** What older builds have booked to a mere name, with the text that told of it. */
