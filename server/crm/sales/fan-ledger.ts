@@ -2,7 +2,7 @@ import { parseInstant } from '../../base/clock.ts';
 import { isRecord, toNumber, toText } from '../../base/values.ts';
 import type { Reader } from '../../store/database.ts';
 import type { EventRow } from '../../store/rows.ts';
-import { isSameTime } from './tip-ledger.ts';
+import { isSameTime, isSum } from './tip-ledger.ts';
 
 /** One payment of a fan in Fansly's ledger, or the sum of an hour or a day. */
 export interface Payment {
@@ -36,8 +36,7 @@ export function untoldCents(
   creatorId: number,
   { platformFanId, payments, until }: FanLedger,
 ): number {
-  const left = payments.map((payment) => ({ ...payment }));
-  // A payment may be the sum of a day, so the earlier sales take their part of it first.
+  const left = payments.map((payment) => ({ ...payment })).sort((a, b) => a.paidAt - b.paidAt);
   const events = db.all<EventRow>(
     `SELECT e.* FROM events e JOIN fans f ON f.id = e.fan_id
      WHERE f.creator_id = @creatorId AND f.platform = 'fansly' AND f.platform_fan_id = @platformFanId
@@ -45,12 +44,16 @@ export function untoldCents(
      ORDER BY julianday(e.created_at)`,
     { creatorId, platformFanId, until },
   );
-  let untold = 0;
-  for (const { amount_cents: cents, created_at: createdAt } of events) {
-    const soldAt = parseInstant(createdAt);
-    const told = left.find((payment) => payment.amountCents >= cents && isSameTime(payment, soldAt));
-    if (told) told.amountCents -= cents;
-    else if (soldAt > parseInstant(until) - LEDGER_DELAY_MS) untold += cents;
-  }
-  return untold;
+  const take = (sale: EventRow, fits: (payment: Payment) => boolean): boolean => {
+    const told = left.find((payment) => fits(payment) && isSameTime(payment, parseInstant(sale.created_at)));
+    if (told) told.amountCents -= sale.amount_cents;
+    return told !== undefined;
+  };
+  // Equal amounts are paired first, or a cheap sale would use up the payment of a dear one. What is left may be the sum
+  // of a day, of which the earlier sales take their part first.
+  return events
+    .filter((sale) => !take(sale, (payment) => !isSum(payment) && payment.amountCents === sale.amount_cents))
+    .filter((sale) => !take(sale, (payment) => payment.amountCents >= sale.amount_cents))
+    .filter((sale) => parseInstant(sale.created_at) > parseInstant(until) - LEDGER_DELAY_MS)
+    .reduce((untold, sale) => untold + sale.amount_cents, 0);
 }

@@ -39,7 +39,7 @@ const CLOCKS_MS = 15 * 60_000;
 const LEDGER_DELAY_MS = 10 * 60_000;
 
 /** Fansly may sum up an hour or a day. No single tip is paid on the dot of one. */
-const isSum = ({ paidAt }: Pick<ToldTip, 'paidAt'>) => paidAt % (30 * 60_000) === 0;
+export const isSum = ({ paidAt }: Pick<ToldTip, 'paidAt'>): boolean => paidAt % (30 * 60_000) === 0;
 
 /** Whether a tip that was seen at `paidAt` may be the one that the ledger tells. */
 export const isSameTime = (told: Pick<ToldTip, 'paidAt'>, paidAt: number): boolean =>

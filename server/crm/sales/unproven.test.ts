@@ -131,6 +131,36 @@ test('somebody whom only a text has made up goes with it', async () => {
   });
 });
 
+test.each<[string, sales: number[], paid: number[], spent: number]>([
+  ['cheap, then dear', [2_000, 9_000], [2_000, 9_000], 11_000],
+  ['dear, then cheap', [9_000, 2_000], [9_000, 2_000], 11_000],
+  ['the dear one not told yet', [2_000, 9_000], [2_000], 11_000],
+  ['the cheap one not told yet', [2_000, 9_000], [9_000], 11_000],
+  ['a sum beside an equal one', [2_000, 3_000, 9_000], [5_000, 9_000], 14_000],
+  ['two that are told with more than was booked', [2_000, 9_000], [2_100, 9_100], 11_200],
+])('each sale counts once in what a fan has spent: %s', async (_name, sales, paid, cents) => {
+  const { creatorId, book, state } = await startCreator();
+  for (const [index, amountCents] of sales.entries())
+    await book(`fansly:70000000000000001${index}`, amountCents, sam, 'purchase', 5 - index);
+  // The ledger tells the newest first.
+  const payments = paid.map((amountCents, index) => ({ paidAt: at((index - 5) * minute), amountCents }));
+  payments.reverse();
+  const spent = { cents: paid.reduce((sum, one) => sum + one), until: at(0) };
+  await service.shell.post('/api/internal/fan-tips', { creatorId, fan: sam, tips: [], payments, spent });
+  expect(state().fans).toEqual([{ id: sam.platformFanId, cents }]);
+});
+
+test('the sum of a day is that of its earlier sales, though a new one has the same price', async () => {
+  const { creatorId, book, state } = await startCreator();
+  await book('fansly:700000000000000005', 500, sam);
+  await book('fansly:700000000000000006', 1_500, sam);
+  await book('fansly:700000000000000007', 2_000, sam, 'purchase', 3);
+  const payments = [{ paidAt: `${at(0).slice(0, 10)}T00:00:00.000Z`, amountCents: 2_000 }];
+  const spent = { cents: 2_000, until: at(0) };
+  await service.shell.post('/api/internal/fan-tips', { creatorId, fan: sam, tips: [], payments, spent });
+  expect(state().fans).toEqual([{ id: sam.platformFanId, cents: 4_000 }]);
+});
+
 test('what a fan has just paid stays in their spend while Fansly’s ledger lags behind', async () => {
   const { creatorId, book, state } = await startCreator();
   await book('fansly:700000000000000003', 1_500, sam);
