@@ -15,7 +15,7 @@ import type { EarningsList, ReadEarlierEarnings } from './earlier-earnings.ts';
 import type { EarningsPage } from './earnings-page.ts';
 import type { CaptureCreatorMetrics } from './follower-count.ts';
 import type { Pause } from './pauses.ts';
-import type { RevenueCapture } from './revenue-capture.ts';
+import { CAPTURE_MS, type RevenueCapture } from './revenue-capture.ts';
 import { toSyncSnapshot, type RevenueIntake } from './revenue-intake.ts';
 import { revenueAnswerOf } from './revenue-parser.ts';
 import type { RevenuePosts } from './revenue-posts.ts';
@@ -40,7 +40,7 @@ const manual: Pace = {
 const background: Pace = {
   load: { attempts: 3, timeoutMs: 15_000 },
   settleMs: [2_200, 4_200],
-  captureMs: 12_000,
+  captureMs: CAPTURE_MS,
   readings: 7,
 };
 
@@ -73,6 +73,13 @@ export interface CreatorSyncOptions {
   now: () => number;
   clock: Clock;
   log: (message: string) => void;
+}
+
+/** What Fansly has answered the earnings page so far. */
+interface Heard {
+  hasAnswer: boolean;
+  earnings?: EarningsList;
+  isListRefused: boolean;
 }
 
 type Outcome = Pick<CreatorSyncResult, 'ok' | 'reason'>;
@@ -133,7 +140,8 @@ export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
     }
     log(`Sync earnings page loaded for creator ${creator.id}`);
     await pause(...pace.settleMs);
-    const hasRevenue = await capture.waitForRevenueCapture(creator, pace.captureMs);
+    const isListDue = () => heard.hasAnswer && !heard.earnings && !heard.isListRefused;
+    const hasRevenue = await capture.waitForRevenueCapture(creator, pace.captureMs, isListDue);
     if (await options.accounts.isOthers(interactivePartitionForCreator(creator))) {
       log(`Sync skipped creator ${creator.id}: the session is signed in to another account`);
       return wrongAccount;
@@ -141,6 +149,8 @@ export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
     if (hasRevenue) {
       if (heard.earnings) {
         await options.readEarlierEarnings(creator, page, heard.earnings, pace === manual);
+      } else {
+        log(`Sync got no list of earnings of creator ${creator.id}`);
       }
       await posts.postSyncComplete(creator);
       log(`Sync ok creator ${creator.id}: fansly revenue api captured`);
@@ -151,14 +161,19 @@ export function createCreatorSync(options: CreatorSyncOptions): CreatorSync {
 
   /** The page's own requests tell more than its text. */
   function listen(creator: SyncCreatorEntry, page: Page) {
-    const heard: { earnings?: EarningsList } = {};
+    const heard: Heard = { hasAnswer: false, isListRefused: false };
     page.observeNetwork({
       maxBytes: MAX_ANSWER_BYTES,
-      wants: ({ url, status }) => status >= 200 && status < 300 && isFanslyRevenueUrl(url),
+      wants({ url, status }) {
+        if (!isFanslyRevenueUrl(url)) return false;
+        if (status >= 400 && revenueAnswerOf(url) === 'earnings') heard.isListRefused = true;
+        return status >= 200 && status < 300;
+      },
       response({ url }, body) {
         const answer: unknown = JSON.parse(body);
         options.accounts.whenOwn(interactivePartitionForCreator(creator), () => {
           intake.ingestNetworkRevenue(creator.id, answer, url);
+          heard.hasAnswer = true;
           if (revenueAnswerOf(url) === 'earnings') heard.earnings ??= { url, answer };
         });
       },

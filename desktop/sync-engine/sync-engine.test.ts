@@ -377,6 +377,31 @@ describe('a round', () => {
     expect(platform.pages()).toEqual([]);
   });
 
+  test.each([
+    { reason: 'background', list: 'is late', afterMs: 9_000, status: 200, lists: 1, withinMs: 10_000 },
+    { reason: 'manual', list: 'is late', afterMs: 6_000, status: 200, lists: 1, withinMs: 7_000 },
+    { reason: 'manual', list: 'is refused', afterMs: 0, status: 500, lists: 0, withinMs: 4_000 },
+    { reason: 'manual', list: 'hangs', afterMs: 3_600_000, status: 200, lists: 0, withinMs: 15_000 },
+  ])(
+    'waits after the months no longer than it must for a list that $list ($reason)',
+    async ({ reason, afterMs, status, lists, withinMs }) => {
+      const clock = fakeClock();
+      const { sync, revenue } = await setUp({
+        clock,
+        visit(page, url) {
+          if (url !== earningsPage) return;
+          receives(page, `${api}/monthlystats`, months(100_000));
+          clock.after(afterMs, () => receives(page, `${api}/stats`, ledger(80_000, 20_000), status));
+        },
+      });
+      expect(await sync(reason)).toMatchObject({ ok: true });
+      const end = revenue().find(({ path }) => path.endsWith('/sync-complete'))!;
+      const told = revenue().slice(0, revenue().indexOf(end));
+      expect(told.filter(({ path }) => path.endsWith('/batch'))).toHaveLength(lists);
+      expect(end.at).toBeLessThan(withinMs);
+    },
+  );
+
   test('a stale sign-in is renewed by Fansly’s home page', async () => {
     let isSignedIn = false;
     const { sync } = await setUp({

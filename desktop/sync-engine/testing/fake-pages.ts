@@ -111,10 +111,10 @@ export async function setUp({
 }
 
 /** The page asks Fansly's API, and gets an answer. */
-export function receives(page: FakePage, url: string, answer: object) {
+export function receives(page: FakePage, url: string, answer: object, status = 200) {
   const response = {
     url,
-    status: 200,
+    status,
     mimeType: 'application/json',
     contentType: 'application/json',
     resourceType: 'XHR',
