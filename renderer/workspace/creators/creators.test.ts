@@ -224,7 +224,7 @@ describe('whose account is signed in', () => {
     const flow = open(account, draft);
     await flow.begin();
     expect(flow.state()).toMatchObject({
-      error: `This Fansly account belongs to ${name}. Sign in with another account.`,
+      error: `This Fansly account belongs to ${name}. Sign in with another account, or pause ${name} first.`,
       refused: account,
       busy: false,
     });

@@ -23,7 +23,10 @@ async function setUp() {
 test('an account belongs to one active creator of the agency, also one who is known by her name alone', async () => {
   const { service, creator, row, link } = await setUp();
   const [first, second] = [creator('ada'), creator('bea')];
-  const taken = { status: 409, error: 'This Fansly account belongs to ada. Sign in with another account.' };
+  const taken = {
+    status: 409,
+    error: 'This Fansly account belongs to ada. Sign in with another account, or pause ada first.',
+  };
   expect(await link(second, ada, 'Ada')).toEqual(taken);
   expect(await link(first, ada, 'ada')).toMatchObject({ status: 200 });
   expect(await link(second, ada, 'renamed')).toEqual(taken);

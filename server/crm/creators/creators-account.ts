@@ -30,9 +30,13 @@ export const createCreatorAccountRoute =
     const owner = ownerOf(db, creator, accountId, handle);
     if (owner) {
       const name = owner.display_name || owner.handle;
-      refuse(409, `This Fansly account belongs to ${name}. Sign in with another account.`, {
-        code: 'fansly_account_taken',
-      });
+      refuse(
+        409,
+        `This Fansly account belongs to ${name}. Sign in with another account, or pause ${name} first.`,
+        {
+          code: 'fansly_account_taken',
+        },
+      );
     }
     const namesake = recordOf(body.namesake);
     if (body.namesake && !isFan(db, creator, namesake)) refuse(409, 'Another account has the creator’s name');

@@ -21,8 +21,8 @@ export function accountFault({ account, creator, creators, isMeant }: Linking, {
   if (owner) {
     const name = owner.display_name || owner.handle;
     return say(
-      `This Fansly account belongs to ${name}. Sign in with another account.`,
-      `Det här Fansly-kontot hör till ${name}. Logga in med ett annat konto.`,
+      `This Fansly account belongs to ${name}. Sign in with another account, or pause ${name} first.`,
+      `Det här Fansly-kontot hör till ${name}. Logga in med ett annat konto, eller pausa ${name} först.`,
     );
   }
   const isUnknown = !creator?.account_id && !account.username;

@@ -57,7 +57,9 @@ test('whoever is signed in to a colleague’s account reads so, and gets to her 
   await logIn(isLink, 'creator1');
   await me.sees('Fansly session detected.');
   await me.click('Done, account is linked');
-  await me.sees('This Fansly account belongs to creator1. Sign in with another account.');
+  await me.sees(
+    'This Fansly account belongs to creator1. Sign in with another account, or pause creator1 first.',
+  );
   await me.click('Sign in with another account');
   await logIn(isLink, 'mira');
   await me.sees('Fansly session detected.');
