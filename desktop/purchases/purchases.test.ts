@@ -539,6 +539,38 @@ it('watches a creator in a hidden page while the window’s doesn’t load or an
   expect(monitors()).toHaveLength(0);
 });
 
+it.each<[string, (page: FakePage) => unknown]>([
+  ['hangs', (page) => (page.onRun = () => new Promise(() => {}))],
+  ['never loads', (page) => page.navigate(home)],
+])('has the hidden page look into what it has heard while the window’s %s', async (_, trouble) => {
+  const { window, embedded, monitors, bookings, clock } = await startWatch({ knowsFans: false });
+  window.sends('sync:authenticated');
+  await embedded.load(home);
+  trouble(embedded);
+  await clock.pass(50_000);
+  const hidden = monitors()[0] as FakePage;
+  const search = vi.fn(() => ({ ok: true, isTold: true, isName: false, books: [] }));
+  knowsBuyer(hidden);
+  doesJob(hidden, 'sale-search', search);
+  fanslyTells(hidden, { message: sale(1, 40) });
+  hidden.sends('dovra:purchase-detected', toast('Sam has tipped you $15'));
+  await clock.pass(3_000);
+  expect(bookings).toMatchObject([{ amountCents: 4_000, fan: { platformFanId: sam.chatAccountId } }]);
+  expect(search).toHaveBeenCalledOnce();
+
+  // The window's page comes to itself, and answers what it was asked.
+  for (const { channel, payload } of embedded.sent) {
+    if (channel === 'dovra:purchase-buyer')
+      embedded.sends('dovra:purchase-detected', {
+        ...(payload as object),
+        ...sam,
+        chatIdentityVerified: true,
+      });
+  }
+  await clock.pass(minute);
+  expect(bookings).toHaveLength(1);
+});
+
 it('watches each creator without a page in the window while somebody is signed in', async () => {
   const { window, monitors, clock, health, platform } = await startWatch({ isShown: false });
   expect(monitors()).toHaveLength(0);

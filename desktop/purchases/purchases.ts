@@ -116,11 +116,19 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
     start();
   });
 
-  /** The one in the window, or else all hidden ones. Some of them run another script, and don't answer. */
+  /** The one in the window while it is at work, or else all. Some hidden ones run another script, and don't answer. */
   function pagesOf(session: string): Page[] {
-    const pages = platform.pages().filter(({ partition }) => partition?.name === session);
-    const embedded = pages.find(({ kind }) => kind === 'embedded');
-    return embedded ? [embedded] : pages;
+    const atWork = windowPages.find(session);
+    return atWork ? [atWork.page] : platform.pages().filter(({ partition }) => partition?.name === session);
+  }
+
+  /** The one that hears of the creator's sales. A window's page that is out of order is better than none. */
+  function watchingPage(session: string): Page | undefined {
+    const pages = pagesOf(session);
+    return (
+      pages.find(({ kind, url }) => kind === 'hidden' && url.endsWith('/notifications')) ??
+      pages.find(({ kind }) => kind === 'embedded')
+    );
   }
 
   /** Any page of the creator can ask, also one that still loads. */
@@ -130,9 +138,7 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
   }
 
   async function searchSale({ session, text, amountCents }: ToldSale, agoMs: number) {
-    const page = pagesOf(session).find(
-      ({ kind, url }) => kind === 'embedded' || url.endsWith('/notifications'),
-    );
+    const page = watchingPage(session);
     if (!page) return null;
     // A purchase has a notification as well.
     tellPage(page, 'dovra:purchase-probe', {});
