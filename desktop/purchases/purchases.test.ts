@@ -330,6 +330,22 @@ it('asks for the buyer of a sale until a page knows, and never takes one by the 
   ]);
 });
 
+it('looks into the ledger for a numbered sale whose chat no page finds, by the name in its toast', async () => {
+  const { embedded, clock } = await startWatch({ knowsFans: false });
+  const searches: JobFields[] = [];
+  doesJob(embedded, 'sale-search', (fields) => {
+    searches.push(fields);
+    return { ok: true, isTold: true, isName: false, books: [] };
+  });
+  const text = 'Sam has tipped you $15';
+  fanslyTells(embedded, { message: sale(1) });
+  embedded.sends('dovra:purchase-detected', { ...toast(text), kind: 'tip' });
+  await clock.pass(10_000);
+  expect(searches).toEqual([]);
+  await clock.pass(10 * minute);
+  expect(searches).toMatchObject([{ text, amountCents: 1_500 }]);
+});
+
 describe('what the first list of notifications tells', () => {
   const list = (...response: object[]) => ({ success: true, response });
   const soldAt = (number: number, createdAt: number) => ({ ...sale(number), createdAt });

@@ -14,7 +14,7 @@ import type { Gateway, RequestOptions } from '../gateway/gateway.ts';
 const PAST_MS = 10 * 60_000;
 
 interface BuyerNeeds extends Pick<PageContext, 'window' | 'document' | 'clock' | 'shell' | 'site'> {
-  identities: Pick<ChatIdentities, 'get' | 'fetchMessagingPartnerAccountId'>;
+  identities: Pick<ChatIdentities, 'get' | 'fetchMessagingPartnerAccountId' | 'readOlder'>;
   gateway: Pick<Gateway, 'fetchFanslyResponse' | 'readFanslyApiHeaders'>;
 }
 
@@ -35,6 +35,18 @@ export function createTellBuyer(needs: BuyerNeeds) {
     }
   }
 
+  /** A link on the page proves nobody. */
+  function partnerOf(groupId: string): string {
+    const known = identities.get(groupId);
+    return known && !known.source ? known.accountId : '';
+  }
+
+  async function findPartner(groupId: string, options: RequestOptions): Promise<string> {
+    let partner = await identities.fetchMessagingPartnerAccountId(groupId, options);
+    while (!partner && (await identities.readOlder())) partner = partnerOf(groupId);
+    return partner;
+  }
+
   async function tell(purchase: PagePushes['dovra:purchase-buyer']): Promise<void> {
     // After a start there may be hundreds of sales to look up.
     const isPast = clock.millis() - Date.parse(purchase.detectedAt) > PAST_MS;
@@ -44,12 +56,10 @@ export function createTellBuyer(needs: BuyerNeeds) {
       .map(({ accountId }) => firstText(accountId))
       .filter((account) => account !== firstText(medium.accountId));
     const buyer = others.length === 0 && viewer;
-    const known = identities.get(purchase.chatGroupId);
-    // A link on the page proves nobody.
-    const partner = known && !known.source ? known.accountId : '';
-    const chatAccountId =
-      partner || buyer || (await identities.fetchMessagingPartnerAccountId(purchase.chatGroupId, options));
+    const { chatGroupId } = purchase;
+    const chatAccountId = partnerOf(chatGroupId) || buyer || (await findPartner(chatGroupId, options));
     if (!chatAccountId) return;
+    const known = identities.get(chatGroupId);
     const fan = known?.accountId === chatAccountId ? known : { displayName: '', handle: '' };
     shell.send('dovra:purchase-detected', {
       ...purchase,

@@ -1,0 +1,35 @@
+import { expect, it } from 'vitest';
+import type { PagePurchaseSignal } from '../../shared/fansly/purchase-text.ts';
+import type { PageHost } from '../../shared/page-host.ts';
+import type { Chat } from '../../testing/fansly-site/world.ts';
+import { createChatIdentities } from '../chat/identities.ts';
+import type { PageContext } from '../context.ts';
+import { fanslyApi } from '../testing/fansly-api.ts';
+import { createTellBuyer } from './buyer.ts';
+
+/** A page that shows no chats, of a creator with a new chat and one behind 150 others. */
+function start() {
+  const fansly = fanslyApi();
+  const { world, ada, clock, finish } = fansly;
+  for (let index = 0; index < 150; index += 1) world.openChat(ada, world.addFan({ username: `fan${index}` }));
+  const oldChat = world.openChat(ada, world.addFan({ username: 'olga9', displayName: 'Olga' }));
+  const page = fansly.openPage();
+  const sent: PagePurchaseSignal[] = [];
+  const tellBuyer = createTellBuyer({
+    ...page,
+    ...({ window: { location: {} }, document: {} } as Pick<PageContext, 'window' | 'document'>),
+    shell: { send: (_channel, signal) => void sent.push(signal as PagePurchaseSignal) } as PageHost,
+    identities: createChatIdentities({ ...page, isMessagesView: () => false }),
+  });
+  const tell = ({ groupId }: Chat, fanslyMediaId: string) =>
+    finish(
+      tellBuyer({ fingerprint: 'fansly:1', chatGroupId: groupId, fanslyMediaId, detectedAt: clock.now() }),
+    );
+  return { ...fansly, oldChat, sent, tell };
+}
+
+it('finds who has tipped in a chat that isn’t among the newest', async () => {
+  const { tell, oldChat, world, sent } = start();
+  await tell(oldChat, world.nextId());
+  expect(sent).toMatchObject([{ chatAccountId: oldChat.fan.id, chatDisplayName: 'Olga' }]);
+});
