@@ -20,8 +20,8 @@ import { createToldSales, type SearchToldSale, type ToldSalesFile } from './told
 /** The window hands on what the service reports: those sales are booked already. */
 export const FROM_WINDOW = 'window';
 
-/** How long a notice waits for the buyer's name: the first to tell of a sale is often a mere number. */
-const NAMING_MS = 4_000;
+/** How long a notice waits for the buyer's name: the first to tell of a sale is often a mere number, three requests from it. */
+const NAMING_MS = 6_000;
 
 type AlertHealth = Omit<PurchaseNotificationHealth, 'monitoredCreators' | 'liveMonitors' | 'appHidden'>;
 
@@ -54,6 +54,7 @@ interface AlertOptions {
   creators: Pick<CreatorDirectory, 'getCreatorById'>;
   maySeeCreator: MaySeeCreator;
   findBuyer: BookingOptions['findBuyer'];
+  findNames: BookingOptions['findNames'];
   searchSale: SearchToldSale;
   toldSalesFile: ToldSalesFile;
   clock: Clock;

@@ -53,6 +53,8 @@ export interface BookingOptions {
   service: Pick<ServiceClient, 'post'>;
   /** Has the fan looked up in whose chat this was bought. What is found comes back as another report of the sale. */
   findBuyer: (purchase: PurchaseAlert, session: string) => void;
+  /** Has the names looked up that the service lacks of this session's buyers. */
+  findNames: (session: string) => void;
   /** Has the books of those read whom a text may mean, until Fansly's ledger has the sale. */
   toldSales: Pick<ToldSales, 'add' | 'isBooked'>;
   /** The service reports a booked sale back under its hash. */
@@ -69,7 +71,7 @@ interface Waiting {
 }
 
 export function createBookings(options: BookingOptions): Bookings {
-  const { service, findBuyer, toldSales, onBooking, clock, log } = options;
+  const { service, findBuyer, findNames, toldSales, onBooking, clock, log } = options;
   const booked = new WeakSet<AnnouncedSale>();
   /** Those that are looked for in Fansly's ledger. */
   const lookedFor = new WeakMap<AnnouncedSale, ToldSale>();
@@ -106,6 +108,7 @@ export function createBookings(options: BookingOptions): Bookings {
     try {
       const { ok, status } = await service.post('/api/internal/purchase', purchase, session);
       if (!ok) throw new Error(`HTTP ${status}`);
+      if (!purchase.fan.handle && !purchase.fan.displayName) findNames(session);
       const told = lookedFor.get(sale);
       if (told) toldSales.isBooked(told);
     } catch (error) {

@@ -85,6 +85,34 @@ test('a sale that is told in every way is announced and booked once, and an equa
   expect(await alerts()).toHaveLength(2);
 }, 240_000);
 
+test('a buyer whom only the medium names gets a name while no chat is open, and so does one from before', async () => {
+  const { site, creators, onlyEmbedded, service } = await startWatched({ creators: 1 });
+  const [ada] = creators as [AppCreator];
+  await onlyEmbedded();
+  const sam = site.world.addFan({ username: 'sam7', displayName: 'Sam Berg' });
+  const kim = site.world.addFan({ username: 'kim3' });
+  const earlier = { creatorId: ada.id, type: 'tip', amountCents: 500, fan: { platformFanId: kim.id } };
+  await service.shell.post('/api/internal/purchase', earlier);
+  const { id } = ada.fansly.offer(ada.fansly.addMedium().media, { permissions: priced(15_000) });
+  const attachments = [{ contentType: 1, contentId: id, pos: 0 }];
+  const message = site.world.write(site.world.openChat(ada.fansly, sam), ada.fansly, 'For you', {
+    attachments,
+  });
+  const sale = site.sell({ creator: ada.fansly, fan: sam, cents: 1_500, message });
+  sale.unlock();
+  sale.socket();
+  const fans = () =>
+    service.db.all('SELECT display_name AS name, total_spend_cents AS cents FROM fans ORDER BY id');
+  await vi.waitFor(
+    () =>
+      expect(fans()).toEqual([
+        { name: 'kim3', cents: 500 },
+        { name: 'Sam Berg', cents: 1_500 },
+      ]),
+    patient,
+  );
+}, 240_000);
+
 test('equal tips a minute apart are two, also when only toasts and the ledger tell of them', async () => {
   const { site, creators, onlyEmbedded, alerts, bookings } = await startWatched({ creators: 1 });
   const [ada] = creators as [AppCreator];

@@ -34,21 +34,28 @@ async function startWatch({
   isShown = true,
   known = [],
   knowsFans = true,
+  nameless = [],
 }: {
   creators?: object[];
   status?: number | number[];
   isShown?: boolean;
   known?: string[];
   knowsFans?: boolean;
+  /** The accounts of which the service has no name. */
+  nameless?: string[];
 } = {}) {
   const bookings: Record<string, unknown>[] = [];
   const tips: unknown[] = [];
+  const names: unknown[] = [];
   const sessions: (string | null)[] = [];
   const answers = [status].flat();
   const app = createTestApp({
     creators,
     service(url, { body, headers }) {
       if (url.pathname === '/api/internal/known-sales') return Response.json({ known });
+      if (url.pathname === '/api/internal/nameless-buyers') return Response.json({ accountIds: nameless });
+      if (url.pathname === '/api/internal/buyer-names')
+        return Response.json(names.push(JSON.parse(body as string)));
       if (url.pathname === '/api/internal/fan-tips') tips.push(JSON.parse(body as string));
       if (url.pathname !== '/api/internal/purchase') return new Response(null, { status: 404 });
       bookings.push(JSON.parse(body as string) as Record<string, unknown>);
@@ -73,6 +80,7 @@ async function startWatch({
     embedded,
     bookings,
     tips,
+    names,
     sessions,
     alerts: () =>
       page.sent
@@ -344,6 +352,40 @@ it('looks into the ledger for a numbered sale whose chat no page finds, by the n
   expect(searches).toEqual([]);
   await clock.pass(10 * minute);
   expect(searches).toMatchObject([{ text, amountCents: 1_500 }]);
+});
+
+it('books a sale without its buyer’s name, which follows, as that of those who were stored without one', async () => {
+  const nameless: string[] = [];
+  const { embedded, alerts, bookings, names, clock, platform } = await startWatch({
+    knowsFans: false,
+    nameless,
+  });
+  const asked: unknown[] = [];
+  doesJob(embedded, 'fan-names', ({ accountIds }) => ({
+    ok: asked.push(accountIds) !== 2,
+    fans: accountIds,
+  }));
+  fanslyTells(embedded, { message: sale(1) });
+  await clock.pass(1_000);
+  const { payload } = embedded.sent.findLast(({ channel }) => channel === 'dovra:purchase-buyer')!;
+  const buyer = { ...(payload as object), chatAccountId: sam.chatAccountId, chatIdentityVerified: true };
+  embedded.sends('dovra:purchase-detected', buyer);
+  nameless.push(sam.chatAccountId);
+  await clock.pass(3_500);
+  expect(names).toEqual([{ creatorId: 7, fans: [sam.chatAccountId] }]);
+  embedded.sends('dovra:purchase-detected', { ...buyer, ...sam });
+  await clock.pass(10_000);
+  expect([alerts().length, bookings.length]).toEqual([1, 1]);
+  expect(platform.desktop.notices).toMatchObject([{ body: 'Ada\nSam har köpt innehåll.' }]);
+
+  // Fansly refuses once. Whom it has answered for isn't asked for again, with a name or without.
+  nameless.push('555555555');
+  for (let lists = 0; lists < 3; lists += 1) {
+    fanslyTells(embedded, { answer: [notifications, { success: true, response: [] }] });
+    await clock.pass(minute);
+  }
+  expect(asked).toEqual([[sam.chatAccountId], ['555555555'], ['555555555']]);
+  expect(names).toHaveLength(2);
 });
 
 describe('what the first list of notifications tells', () => {

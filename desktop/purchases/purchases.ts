@@ -11,6 +11,7 @@ import { UNKNOWN_BUYER } from '../../shared/fansly/purchase-text.ts';
 import type { FanslySite } from '../../shared/fansly/site.ts';
 import { creatorIdFromWebContents, desktopSize, type HiddenViews } from '../browser-view-lifecycle.ts';
 import { tellPage, type PageChannels } from '../fansly/page-channels.ts';
+import type { DoPageWork } from '../fansly/page-work.ts';
 import type { SearchSale } from '../fansly/sale-search.ts';
 import type { SessionHealth } from '../fansly/session-health.ts';
 import type { SiteClock } from '../fansly/site-clock.ts';
@@ -26,6 +27,7 @@ import { createPurchaseAlerts, FROM_WINDOW } from './alerts.ts';
 import type { ReadIncome } from './capture/income-rises.ts';
 import { createNetworkInterceptor, type NetworkInterceptor } from './capture/network-interceptor.ts';
 import { createMissedSales } from './missed-sales.ts';
+import { createNameBuyers } from './nameless-buyers.ts';
 import { createPurchaseMonitor, type PurchaseMonitor } from './purchase-monitor.ts';
 import { type ToldSale, toldSalesFile } from './told-sales.ts';
 import { createUnprovenSales } from './unproven-sales.ts';
@@ -48,6 +50,7 @@ interface PurchaseOptions {
   service: ServiceClient;
   creators: CreatorDirectory;
   maySeeCreator: MaySeeCreator;
+  doPageWork: DoPageWork;
   searchSale: SearchSale;
   siteClock: SiteClock;
   userDataPath: string;
@@ -73,10 +76,12 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
     ...options,
     desktop: platform.desktop,
     findBuyer,
+    findNames,
     searchSale,
     toldSalesFile: toldSalesFile(options.userDataPath, log),
   });
   const { handlePurchaseAlert } = alerts;
+  const nameBuyers = createNameBuyers(options);
   let capture: NetworkInterceptor | null = null;
   let monitor: PurchaseMonitor | null = null;
   const windowPages = createWindowPages({ platform, clock, onChange: () => void monitor?.reconcile() });
@@ -135,6 +140,11 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
   function findBuyer(purchase: PurchaseAlert, session: string) {
     for (const page of pagesOf(session))
       tellPage(page, 'dovra:purchase-buyer', { ...purchase, amount: purchase.amountCents / 100 });
+  }
+
+  function findNames(session: string) {
+    const page = watchingPage(session);
+    if (page) void nameBuyers(page);
   }
 
   async function searchSale({ session, text, amountCents }: ToldSale, agoMs: number) {
@@ -202,6 +212,8 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
         sync.triggerBackgroundSync(SYNC_DELAY_MS);
       },
       onPastSales(list) {
+        // A list comes every minute, and shows that Fansly answers.
+        findNames(list.page.partition?.name ?? '');
         void hearPastSales(list).then(() => lookForUnproven(list.page).catch(() => undefined));
       },
       siteClock: options.siteClock,

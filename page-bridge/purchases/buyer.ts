@@ -4,7 +4,9 @@
  */
 import type { PagePushes } from '../../shared/fansly/page-channels.ts';
 import type { PagePurchaseSignal } from '../../shared/fansly/purchase-text.ts';
+import type { FindFanNames } from '../chat/fan-names.ts';
 import type { ChatIdentities } from '../chat/identities.ts';
+import type { FanIdentity } from '../chat/messaging-groups.ts';
 import { firstText, recordsOf, type FanslyRecord } from '../../shared/fansly/records.ts';
 import type { PageContext } from '../context.ts';
 import { joinRunningFor } from '../join-running.ts';
@@ -16,11 +18,12 @@ const PAST_MS = 10 * 60_000;
 interface BuyerNeeds extends Pick<PageContext, 'window' | 'document' | 'clock' | 'shell' | 'site'> {
   identities: Pick<ChatIdentities, 'get' | 'fetchMessagingPartnerAccountId' | 'readOlder'>;
   gateway: Pick<Gateway, 'fetchFanslyResponse' | 'readFanslyApiHeaders'>;
+  findFanNames: FindFanNames;
 }
 
 /** Reports a purchase once more, with the fan in whose chat it was made. */
 export function createTellBuyer(needs: BuyerNeeds) {
-  const { window, document, clock, shell, site, identities, gateway } = needs;
+  const { window, document, clock, shell, site, identities, gateway, findFanNames } = needs;
   async function readMedium(id: string, options: RequestOptions): Promise<FanslyRecord> {
     if (!/^\d{8,30}$/.test(id)) return {};
     const address = `${site.apiOrigin}/api/v1/account/media?ids=${id}&ngsw-bypass=true`;
@@ -59,18 +62,23 @@ export function createTellBuyer(needs: BuyerNeeds) {
     const { chatGroupId } = purchase;
     const chatAccountId = partnerOf(chatGroupId) || buyer || (await findPartner(chatGroupId, options));
     if (!chatAccountId) return;
+    const report = ({ handle = '', displayName = '' }: Partial<FanIdentity> = {}) =>
+      shell.send('dovra:purchase-detected', {
+        ...purchase,
+        fanslyFileId: firstText(medium.mediaId),
+        chatAccountId,
+        chatHandle: handle,
+        chatDisplayName: displayName,
+        chatIdentityVerified: true,
+        pageUrl: window.location.href,
+        pageTitle: document.title,
+      } satisfies PagePurchaseSignal);
     const known = identities.get(chatGroupId);
-    const fan = known?.accountId === chatAccountId ? known : { displayName: '', handle: '' };
-    shell.send('dovra:purchase-detected', {
-      ...purchase,
-      fanslyFileId: firstText(medium.mediaId),
-      chatAccountId,
-      chatHandle: fan.handle,
-      chatDisplayName: fan.displayName,
-      chatIdentityVerified: true,
-      pageUrl: window.location.href,
-      pageTitle: document.title,
-    } satisfies PagePurchaseSignal);
+    if (known?.accountId === chatAccountId) return report(known);
+    // The booking doesn't wait for the name. The alert does, and a past sale has none.
+    report();
+    const [named] = isPast ? [] : await findFanNames([chatAccountId]);
+    if (named) report(named);
   }
 
   // The shell asks again while an answer takes its time.

@@ -332,6 +332,7 @@ it('tells the buyer of a purchase by its chat, and nobody where Fansly names non
       fetchMessagingPartnerAccountId: async (groupId) => (groupId === '501' ? fan.accountId : ''),
       readOlder: async () => false,
     },
+    findFanNames: async () => [],
     site: fanslySite,
     gateway: {
       readFanslyApiHeaders: () => ({}),
