@@ -139,7 +139,13 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
     const notifyNow = () => {
       timer.cancel();
       unnamed.delete(sale);
-      void isSeen().then((seen) => seen && notify(sale, alert, isSeen));
+      void isSeen().then((seen) => {
+        if (!seen) return;
+        const named = buyerOf(sale);
+        // The alert's own text names nobody.
+        if (named) mainWindow.push('dovra:purchase-named', { ...alert, buyer: named, rawText: '' });
+        notify(sale, alert, isSeen);
+      });
     };
     const timer = clock.after(NAMING_MS, notifyNow);
     unnamed.set(sale, notifyNow);

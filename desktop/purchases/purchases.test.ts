@@ -356,7 +356,7 @@ it('looks into the ledger for a numbered sale whose chat no page finds, by the n
 
 it('books a sale without its buyer’s name, which follows, as that of those who were stored without one', async () => {
   const nameless: string[] = [];
-  const { embedded, alerts, bookings, names, clock, platform } = await startWatch({
+  const { embedded, alerts, bookings, names, clock, platform, window } = await startWatch({
     knowsFans: false,
     nameless,
   });
@@ -377,6 +377,9 @@ it('books a sale without its buyer’s name, which follows, as that of those who
   await clock.pass(10_000);
   expect([alerts().length, bookings.length]).toEqual([1, 1]);
   expect(platform.desktop.notices).toMatchObject([{ body: 'Ada\nSam har köpt innehåll.' }]);
+  expect(window.sent.filter(({ channel }) => channel === 'dovra:purchase-named')).toMatchObject([
+    { payload: { fingerprint: alerts()[0]!.fingerprint, buyer: 'Sam', rawText: '' } },
+  ]);
 
   // Fansly refuses once. Whom it has answered for isn't asked for again, with a name or without.
   nameless.push('555555555');
