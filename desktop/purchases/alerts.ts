@@ -20,7 +20,7 @@ import { createToldSales, type SearchToldSale, type ToldSalesFile } from './told
 /** The window hands on what the service reports: those sales are booked already. */
 export const FROM_WINDOW = 'window';
 
-/** How long a notice waits for the buyer's name: the first to tell of a sale is often a mere number, three requests from it. */
+/** How long a notice waits for the buyer's name. Where a mere number tells of the sale, that takes up to three requests. */
 const NAMING_MS = 6_000;
 
 type AlertHealth = Omit<PurchaseNotificationHealth, 'monitoredCreators' | 'liveMonitors' | 'appHidden'>;

@@ -44,7 +44,8 @@ export function createNameBuyers({ service, doPageWork }: NamelessOptions) {
   return async (page: Page): Promise<void> => {
     if (running.has(page)) return;
     running.add(page);
-    for (let isMore = true; isMore;) isMore = await nameSome(page).catch(() => false);
+    let isMore = true;
+    while (isMore) isMore = await nameSome(page).catch(() => false);
     running.delete(page);
   };
 }

@@ -17,7 +17,7 @@ export function createBuyerNameRoutes(deps: {
 
   return { listNameless, report } satisfies Record<string, RequestHandler>;
 
-  /** Those who have spent most come first. */
+  /** Those who have spent most come first. The "+" keeps SQLite from going through all fans by their spend. */
   function namelessAccounts(creatorId: number): string[] {
     return db
       .all<{ id: string }>(
