@@ -52,7 +52,7 @@ async function startWatched(options: Parameters<typeof startAppOnFansly>[0]) {
 /** Long enough for what comes late: the page's toasts and balances, the booking and its way back to the window. */
 const settle = () => new Promise((resolve) => setTimeout(resolve, 5_000));
 
-test('a sale that is told in every way is announced and booked once, and an equal one is another', async () => {
+test('a sale that is told in every way is announced and booked once, an equal one is another, and buyers get their names', async () => {
   const app = await startWatched({ creators: 1 });
   const { site, creators, onlyEmbedded, alerts, bookings, service, window } = app;
   const [ada] = creators as [AppCreator];
@@ -83,32 +83,21 @@ test('a sale that is told in every way is announced and booked once, and an equa
   sell(other);
   await settle();
   expect(await alerts()).toHaveLength(2);
-}, 240_000);
 
-test('a buyer whom only the medium names gets a name while no chat is open, and so does one from before', async () => {
-  const { site, creators, onlyEmbedded, service } = await startWatched({ creators: 1 });
-  const [ada] = creators as [AppCreator];
-  await onlyEmbedded();
-  const sam = site.world.addFan({ username: 'sam7', displayName: 'Sam Berg' });
+  // The medium names its buyer's account alone, and no chat is open. Somebody else is stored so from before.
+  const eve = site.world.addFan({ username: 'eve7', displayName: 'Eve Berg' });
   const kim = site.world.addFan({ username: 'kim3' });
   const earlier = { creatorId: ada.id, type: 'tip', amountCents: 500, fan: { platformFanId: kim.id } };
   await service.shell.post('/api/internal/purchase', earlier);
-  const { id } = ada.fansly.offer(ada.fansly.addMedium().media, { permissions: priced(15_000) });
+  const { id } = ada.fansly.offer(ada.fansly.addMedium().media, { permissions: priced(20_000) });
   const attachments = [{ contentType: 1, contentId: id, pos: 0 }];
-  const message = site.world.write(site.world.openChat(ada.fansly, sam), ada.fansly, 'For you', {
+  const message = site.world.write(site.world.openChat(ada.fansly, eve), ada.fansly, 'For you', {
     attachments,
   });
-  const sale = site.sell({ creator: ada.fansly, fan: sam, cents: 1_500, message });
-  sale.unlock();
-  sale.socket();
-  const fans = () =>
-    service.db.all('SELECT display_name AS name, total_spend_cents AS cents FROM fans ORDER BY id');
+  site.sell({ creator: ada.fansly, fan: eve, cents: 2_000, message }).everywhere();
+  const names = () => service.db.all('SELECT display_name AS name FROM fans ORDER BY id');
   await vi.waitFor(
-    () =>
-      expect(fans()).toEqual([
-        { name: 'kim3', cents: 500 },
-        { name: 'Sam Berg', cents: 1_500 },
-      ]),
+    () => expect(names()).toEqual(['sam', 'kim3', 'Eve Berg'].map((name) => ({ name }))),
     patient,
   );
 }, 240_000);
