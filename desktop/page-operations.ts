@@ -19,7 +19,7 @@ import { tellPagesOfOwnMessages } from './fansly/own-messages.ts';
 import { createSearchSale, type SearchSale } from './fansly/sale-search.ts';
 import { tellFanslyTime, type SiteClock } from './fansly/site-clock.ts';
 import { createPageChannels, type PageChannels } from './fansly/page-channels.ts';
-import { createPageWork } from './fansly/page-work.ts';
+import { createPageWork, type DoPageWork } from './fansly/page-work.ts';
 import type { HiddenViews } from './browser-view-lifecycle.ts';
 import { createLedgerTipsReport, createPurchaseImport } from './fansly/purchase-import.ts';
 import { answerPurchaseScans } from './fansly/purchase-scan.ts';
@@ -57,6 +57,7 @@ interface OperationOptions {
 export interface PageOperations {
   pageChannels: PageChannels;
   exchange: PageExchange;
+  doPageWork: DoPageWork;
   findFanslyPage: FindFanslyPage;
   sessionHealth: SessionHealth;
   searchSale: SearchSale;
@@ -117,5 +118,5 @@ export function answerPageOperations(options: OperationOptions): PageOperations 
     log,
   });
   const searchSale = createSearchSale(doPageWork, importFanBooks);
-  return { pageChannels, exchange, findFanslyPage, sessionHealth, searchSale, siteClock };
+  return { pageChannels, exchange, doPageWork, findFanslyPage, sessionHealth, searchSale, siteClock };
 }

@@ -68,6 +68,7 @@ const crmDesktop: CrmDesktop = {
   onFanslySessionState: hear('dovra:fansly-session-state'),
   onFanslySessionOpen: hear('dovra:fansly-session-open'),
   onPurchaseAlert: hear('dovra:purchase-alert'),
+  onPurchaseNamed: hear('dovra:purchase-named'),
   onPurchaseOpen: hear('dovra:purchase-open'),
 
   webviewPreloadPath,

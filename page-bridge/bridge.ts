@@ -2,6 +2,7 @@
 import { CHAT_REQUEST, SNAPSHOT_REQUEST, type WantedChat } from '../shared/fansly/host-messages.ts';
 import type { PagePushes } from '../shared/fansly/page-channels.ts';
 import { bootWhenReady } from './boot.ts';
+import { createFindFanNames } from './chat/fan-names.ts';
 import { createChatIdentities } from './chat/identities.ts';
 import { createLeadToChat } from './chat/lead-to-chat.ts';
 import { createOpenChat } from './chat/open-chat.ts';
@@ -68,7 +69,8 @@ export function startBridge(context: PageContext): void {
       ? notifications.readOlderNotifications(before)
       : notifications.pollFanslyPurchaseNotifications({ force: true }));
   });
-  const tellBuyer = createTellBuyer({ ...context, identities, gateway });
+  const findFanNames = createFindFanNames({ ...context, identities, gateway });
+  const tellBuyer = createTellBuyer({ ...context, identities, gateway, findFanNames });
   shell.on('dovra:purchase-buyer', (purchase) => void tellBuyer(purchase));
   // Never a reason for a request: the shell would catch its headers, and send them again.
   shell.on('dovra-fansly-api-headers', (headers) => gateway.rememberFanslyApiHeaders(headers));

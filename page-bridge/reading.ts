@@ -1,5 +1,6 @@
 /** All that this page reads from Fansly on request, and what it shows of it beside the fans' names. */
 import { createSpendBadges, type SpendBadges } from './badges/badges.ts';
+import { createFindFanNames } from './chat/fan-names.ts';
 import type { ChatIdentities } from './chat/identities.ts';
 import type { OpenChat } from './chat/open-chat.ts';
 import type { PageContext } from './context.ts';
@@ -12,6 +13,7 @@ import { createFanEarnings, createReadFanBooks } from './scans/fan-earnings.ts';
 import { createPpvHistory } from './scans/ppv-history.ts';
 import { createPpvScan } from './scans/ppv-scan.ts';
 import { createSaleSearch } from './scans/sale-search.ts';
+import { describeFan } from './scans/scanned-fan.ts';
 import { createReadThumbnail } from './scans/thumbnails.ts';
 import { createSessionCheck } from './scans/session-check.ts';
 import { createVault, type Vault } from './vault/vault.ts';
@@ -22,6 +24,7 @@ type ReadingJobs = Pick<
   | 'syncVaultLibraryNow'
   | 'loadFanslyFanEarnings'
   | 'searchSale'
+  | 'nameFans'
   | 'scanFanslyRevenueLab'
   | 'scanFanslyOndiConversations'
 >;
@@ -47,6 +50,7 @@ export function createReading(context: PageContext, needs: ReadingNeeds): Readin
     readThumbnail: createReadThumbnail(context),
   });
   const earnings = { ...common, readFanEarningsPages, loadFanslyPurchasedPpvs };
+  const findFanNames = createFindFanNames(common);
   return {
     vault,
     badges: createSpendBadges({ ...common, readFanEarningsPages }),
@@ -55,6 +59,7 @@ export function createReading(context: PageContext, needs: ReadingNeeds): Readin
       syncVaultLibraryNow: vault.reportVault,
       loadFanslyFanEarnings: createFanEarnings(earnings),
       searchSale: createSaleSearch({ ...common, readFanBooks: createReadFanBooks(earnings) }),
+      nameFans: async (accountIds) => ({ ok: true, fans: (await findFanNames(accountIds)).map(describeFan) }),
       scanFanslyRevenueLab: createPpvScan({ ...common, loadFanslyPurchasedPpvs }),
       ...createAgentInbox(common),
     },

@@ -18,6 +18,7 @@ export interface BridgeJobs {
   syncVaultLibraryNow(stored?: StoredVault): Promise<unknown>;
   loadFanslyFanEarnings(fields: JobFields): Promise<unknown>;
   searchSale(fields: SaleSearchFields): Promise<unknown>;
+  nameFans(accountIds: string[]): Promise<unknown>;
   scanFanslyRevenueLab(options: {
     force: boolean;
     groupLimit: unknown;
@@ -60,6 +61,10 @@ const relayTable = (jobs: BridgeJobs): Record<PageJob, RelayRow> => ({
   },
   'sale-search': {
     run: (fields) => jobs.searchSale(fields as unknown as SaleSearchFields),
+    failure: (reason) => ({ ok: false, reason }),
+  },
+  'fan-names': {
+    run: ({ accountIds }) => jobs.nameFans(accountIds as string[]),
     failure: (reason) => ({ ok: false, reason }),
   },
   'revenue-lab-scan': {

@@ -281,6 +281,8 @@ export interface CrmDesktop {
   /** The user clicked the notice that a creator needs a new login. */
   onFanslySessionOpen: Subscribe<FanslySessionHealth>;
   onPurchaseAlert: Subscribe<PurchaseAlert>;
+  /** An alert that named nobody, once its buyer is known. It is no new purchase. */
+  onPurchaseNamed: Subscribe<PurchaseAlert>;
   onPurchaseOpen: Subscribe<PurchaseAlert>;
 
   /** Where the script lies that the shell runs in each Fansly page; empty when it can embed none. */

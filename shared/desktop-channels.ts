@@ -80,5 +80,6 @@ export interface WindowPushes {
   'dovra:fansly-session-state': FanslySessionHealth;
   'dovra:fansly-session-open': FanslySessionHealth;
   'dovra:purchase-alert': PurchaseAlert;
+  'dovra:purchase-named': PurchaseAlert;
   'dovra:purchase-open': PurchaseAlert;
 }

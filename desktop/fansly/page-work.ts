@@ -16,6 +16,7 @@ export const pageWork = {
   },
   // Nobody waits for it, and everybody else's requests go first.
   'sale-search': { timeoutMs: 300_000, lost: 'sale_search_timeout', empty: 'empty_sale_search_result' },
+  'fan-names': { timeoutMs: 45_000, lost: 'fan_names_timeout', empty: 'empty_fan_names_result' },
   'revenue-lab-scan': { timeoutMs: 120_000, lost: 'revenue_lab_scan_timeout', empty: 'empty_scan_result' },
   'ondi-sync': { timeoutMs: 45_000, lost: 'ondi_sync_timeout', empty: 'empty_ondi_sync_result' },
   'ondi-send': { timeoutMs: 60_000, lost: 'ondi_send_timeout', empty: 'empty_ondi_send_result' },

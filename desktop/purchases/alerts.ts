@@ -20,8 +20,8 @@ import { createToldSales, type SearchToldSale, type ToldSalesFile } from './told
 /** The window hands on what the service reports: those sales are booked already. */
 export const FROM_WINDOW = 'window';
 
-/** How long a notice waits for the buyer's name: the first to tell of a sale is often a mere number. */
-const NAMING_MS = 4_000;
+/** How long a notice waits for the buyer's name. Where a mere number tells of the sale, that takes up to three requests. */
+const NAMING_MS = 6_000;
 
 type AlertHealth = Omit<PurchaseNotificationHealth, 'monitoredCreators' | 'liveMonitors' | 'appHidden'>;
 
@@ -54,6 +54,7 @@ interface AlertOptions {
   creators: Pick<CreatorDirectory, 'getCreatorById'>;
   maySeeCreator: MaySeeCreator;
   findBuyer: BookingOptions['findBuyer'];
+  findNames: BookingOptions['findNames'];
   searchSale: SearchToldSale;
   toldSalesFile: ToldSalesFile;
   clock: Clock;
@@ -138,7 +139,13 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
     const notifyNow = () => {
       timer.cancel();
       unnamed.delete(sale);
-      void isSeen().then((seen) => seen && notify(sale, alert, isSeen));
+      void isSeen().then((seen) => {
+        if (!seen) return;
+        const named = buyerOf(sale);
+        // The alert's own text names nobody.
+        if (named) mainWindow.push('dovra:purchase-named', { ...alert, buyer: named, rawText: '' });
+        notify(sale, alert, isSeen);
+      });
     };
     const timer = clock.after(NAMING_MS, notifyNow);
     unnamed.set(sale, notifyNow);

@@ -37,6 +37,8 @@ export interface PurchaseImport {
 const GATHERING_MS = 1_000;
 /** When a booking that has failed is tried again, or Fansly asked again. The last one goes on for a day. */
 const RETRIES_MS = [2_000, 10_000, 60_000, 5 * 60_000, 10 * 60_000, 60 * 60_000];
+/** Who has tipped may have no chat at all. When pages have looked for it so often, a text's name is looked for as well. */
+const TRIES_BY_CHAT = 2;
 const GIVE_UP_MS = 24 * 60 * 60_000;
 
 export interface Bookings {
@@ -52,6 +54,8 @@ export interface BookingOptions {
   service: Pick<ServiceClient, 'post'>;
   /** Has the fan looked up in whose chat this was bought. What is found comes back as another report of the sale. */
   findBuyer: (purchase: PurchaseAlert, session: string) => void;
+  /** Has the names looked up that the service lacks of this session's buyers. */
+  findNames: (session: string) => void;
   /** Has the books of those read whom a text may mean, until Fansly's ledger has the sale. */
   toldSales: Pick<ToldSales, 'add' | 'isBooked'>;
   /** The service reports a booked sale back under its hash. */
@@ -68,7 +72,7 @@ interface Waiting {
 }
 
 export function createBookings(options: BookingOptions): Bookings {
-  const { service, findBuyer, toldSales, onBooking, clock, log } = options;
+  const { service, findBuyer, findNames, toldSales, onBooking, clock, log } = options;
   const booked = new WeakSet<AnnouncedSale>();
   /** Those that are looked for in Fansly's ledger. */
   const lookedFor = new WeakMap<AnnouncedSale, ToldSale>();
@@ -100,7 +104,7 @@ export function createBookings(options: BookingOptions): Bookings {
     const pause = RETRIES_MS[tries] ?? RETRIES_MS.at(-1)!;
     const purchase = purchaseImport([...sale.reports, ...byOffer]);
     if (!purchase) {
-      if (ask(sale, session) && !waiting.has(sale)) later(sale, pause, true, again);
+      if (ask(sale, session, tries) && !waiting.has(sale)) later(sale, pause, true, again);
       return;
     }
     booked.add(sale);
@@ -108,6 +112,7 @@ export function createBookings(options: BookingOptions): Bookings {
     try {
       const { ok, status } = await service.post('/api/internal/purchase', purchase, session);
       if (!ok) throw new Error(`HTTP ${status}`);
+      if (!purchase.fan.handle && !purchase.fan.displayName) findNames(session);
       const told = lookedFor.get(sale);
       if (told) toldSales.isBooked(told);
     } catch (error) {
@@ -118,20 +123,20 @@ export function createBookings(options: BookingOptions): Bookings {
   }
 
   /** Whether Fansly is to be asked again. */
-  function ask(sale: AnnouncedSale, session: string): boolean {
-    const { reports } = sale;
-    const recorded = reports.find(({ alert }) => isRecorded(alert));
-    if (recorded) {
-      findBuyer(recorded.alert, session);
-      return true;
-    }
-    const text = reports.find(({ alert }) => !isVague(alert) && buyerKey(alert.buyer));
-    if (!text || lookedFor.has(sale)) return false;
+  function ask(sale: AnnouncedSale, session: string, tries: number): boolean {
+    const recorded = sale.reports.find(({ alert }) => isRecorded(alert));
+    if (recorded) findBuyer(recorded.alert, session);
+    if (!recorded || tries >= TRIES_BY_CHAT) lookInLedger(sale, session);
+    return recorded !== undefined;
+  }
+
+  function lookInLedger(sale: AnnouncedSale, session: string) {
+    const text = sale.reports.find(({ alert }) => !isVague(alert) && buyerKey(alert.buyer));
+    if (!text || lookedFor.has(sale)) return;
     const { creatorId, rawText, amountCents } = text.alert;
     const told = { creatorId: creatorId!, session, text: rawText, amountCents, toldAt: text.takenAt };
     lookedFor.set(sale, told);
     toldSales.add(told);
-    return false;
   }
 
   return {

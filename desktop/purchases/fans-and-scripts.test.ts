@@ -105,6 +105,7 @@ async function play(seed: number) {
         const fanslyFileId = `file ${messages.find(({ copy }) => copy === purchase.fanslyMediaId)!.script}`;
         alerts.handlePurchaseAlert({ ...purchase, ...buyer, fanslyFileId }, 'buyers');
       },
+      findNames: () => undefined,
       async searchSale({ text }) {
         const meant = fans.filter(({ displayName }) => text.startsWith(`${displayName} `));
         for (const fan of meant) await readFan({ service, creatorId }, fan);

@@ -70,6 +70,7 @@ async function play(seed: number) {
       creators,
       maySeeCreator: async () => true,
       findBuyer: () => undefined,
+      findNames: () => undefined,
       searchSale: async () => false,
       toldSalesFile: toldSalesInMemory(),
       clock,

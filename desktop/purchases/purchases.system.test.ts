@@ -52,7 +52,7 @@ async function startWatched(options: Parameters<typeof startAppOnFansly>[0]) {
 /** Long enough for what comes late: the page's toasts and balances, the booking and its way back to the window. */
 const settle = () => new Promise((resolve) => setTimeout(resolve, 5_000));
 
-test('a sale that is told in every way is announced and booked once, and an equal one is another', async () => {
+test('a sale that is told in every way is announced and booked once, an equal one is another, and buyers get their names', async () => {
   const app = await startWatched({ creators: 1 });
   const { site, creators, onlyEmbedded, alerts, bookings, service, window } = app;
   const [ada] = creators as [AppCreator];
@@ -83,6 +83,23 @@ test('a sale that is told in every way is announced and booked once, and an equa
   sell(other);
   await settle();
   expect(await alerts()).toHaveLength(2);
+
+  // The medium names its buyer's account alone, and no chat is open. Somebody else is stored so from before.
+  const eve = site.world.addFan({ username: 'eve7', displayName: 'Eve Berg' });
+  const kim = site.world.addFan({ username: 'kim3' });
+  const earlier = { creatorId: ada.id, type: 'tip', amountCents: 500, fan: { platformFanId: kim.id } };
+  await service.shell.post('/api/internal/purchase', earlier);
+  const { id } = ada.fansly.offer(ada.fansly.addMedium().media, { permissions: priced(20_000) });
+  const attachments = [{ contentType: 1, contentId: id, pos: 0 }];
+  const message = site.world.write(site.world.openChat(ada.fansly, eve), ada.fansly, 'For you', {
+    attachments,
+  });
+  site.sell({ creator: ada.fansly, fan: eve, cents: 2_000, message }).everywhere();
+  const names = () => service.db.all('SELECT display_name AS name FROM fans ORDER BY id');
+  await vi.waitFor(
+    () => expect(names()).toEqual(['sam', 'kim3', 'Eve Berg'].map((name) => ({ name }))),
+    patient,
+  );
 }, 240_000);
 
 test('equal tips a minute apart are two, also when only toasts and the ledger tell of them', async () => {

@@ -35,6 +35,7 @@ async function startWatch({
   known = [],
   knowsFans = true,
   offeredTo = null,
+  nameless = [],
 }: {
   creators?: object[];
   status?: number | number[];
@@ -42,9 +43,12 @@ async function startWatch({
   known?: string[];
   knowsFans?: boolean;
   offeredTo?: object | null;
+  /** The accounts of which the service has no name. */
+  nameless?: string[];
 } = {}) {
   const bookings: Record<string, unknown>[] = [];
   const tips: unknown[] = [];
+  const names: unknown[] = [];
   const sessions: (string | null)[] = [];
   const answers = [status].flat();
   const app = createTestApp({
@@ -52,6 +56,9 @@ async function startWatch({
     service(url, { body, headers }) {
       if (url.pathname === '/api/internal/known-sales') return Response.json({ known });
       if (url.pathname === '/api/internal/offered-fan') return Response.json({ fan: offeredTo });
+      if (url.pathname === '/api/internal/nameless-buyers') return Response.json({ accountIds: nameless });
+      if (url.pathname === '/api/internal/buyer-names')
+        return Response.json(names.push(JSON.parse(body as string)));
       if (url.pathname === '/api/internal/fan-tips') tips.push(JSON.parse(body as string));
       if (url.pathname !== '/api/internal/purchase') return new Response(null, { status: 404 });
       bookings.push(JSON.parse(body as string) as Record<string, unknown>);
@@ -76,6 +83,7 @@ async function startWatch({
     embedded,
     bookings,
     tips,
+    names,
     sessions,
     alerts: () =>
       page.sent
@@ -354,6 +362,59 @@ it.each([
   expect(bookings).toMatchObject(booked);
 });
 
+it('looks into the ledger for a numbered sale whose chat no page finds, by the name in its toast', async () => {
+  const { embedded, clock } = await startWatch({ knowsFans: false });
+  const searches: JobFields[] = [];
+  doesJob(embedded, 'sale-search', (fields) => {
+    searches.push(fields);
+    return { ok: true, isTold: true, isName: false, books: [] };
+  });
+  const text = 'Sam has tipped you $15';
+  fanslyTells(embedded, { message: sale(1) });
+  embedded.sends('dovra:purchase-detected', { ...toast(text), kind: 'tip' });
+  await clock.pass(10_000);
+  expect(searches).toEqual([]);
+  await clock.pass(10 * minute);
+  expect(searches).toMatchObject([{ text, amountCents: 1_500 }]);
+});
+
+it('books a sale without its buyer’s name, which follows, as that of those who were stored without one', async () => {
+  const nameless: string[] = [];
+  const { embedded, alerts, bookings, names, clock, platform, window } = await startWatch({
+    knowsFans: false,
+    nameless,
+  });
+  const asked: unknown[] = [];
+  doesJob(embedded, 'fan-names', ({ accountIds }) => ({
+    ok: asked.push(accountIds) !== 2,
+    fans: accountIds,
+  }));
+  fanslyTells(embedded, { message: sale(1) });
+  await clock.pass(1_000);
+  const { payload } = embedded.sent.findLast(({ channel }) => channel === 'dovra:purchase-buyer')!;
+  const buyer = { ...(payload as object), chatAccountId: sam.chatAccountId, chatIdentityVerified: true };
+  embedded.sends('dovra:purchase-detected', buyer);
+  nameless.push(sam.chatAccountId);
+  await clock.pass(3_500);
+  expect(names).toEqual([{ creatorId: 7, fans: [sam.chatAccountId] }]);
+  embedded.sends('dovra:purchase-detected', { ...buyer, ...sam });
+  await clock.pass(10_000);
+  expect([alerts().length, bookings.length]).toEqual([1, 1]);
+  expect(platform.desktop.notices).toMatchObject([{ body: 'Ada\nSam har köpt innehåll.' }]);
+  expect(window.sent.filter(({ channel }) => channel === 'dovra:purchase-named')).toMatchObject([
+    { payload: { fingerprint: alerts()[0]!.fingerprint, buyer: 'Sam', rawText: '' } },
+  ]);
+
+  // Fansly refuses once. Whom it has answered for isn't asked for again, with a name or without.
+  nameless.push('555555555');
+  for (let lists = 0; lists < 3; lists += 1) {
+    fanslyTells(embedded, { answer: [notifications, { success: true, response: [] }] });
+    await clock.pass(minute);
+  }
+  expect(asked).toEqual([[sam.chatAccountId], ['555555555'], ['555555555']]);
+  expect(names).toHaveLength(2);
+});
+
 describe('what the first list of notifications tells', () => {
   const list = (...response: object[]) => ({ success: true, response });
   const soldAt = (number: number, createdAt: number) => ({ ...sale(number), createdAt });
@@ -561,6 +622,38 @@ it('watches a creator in a hidden page while the window’s doesn’t load or an
   answer(false);
   await clock.pass(5_000);
   expect(monitors()).toHaveLength(0);
+});
+
+it.each<[string, (page: FakePage) => unknown]>([
+  ['hangs', (page) => (page.onRun = () => new Promise(() => {}))],
+  ['never loads', (page) => page.navigate(home)],
+])('has the hidden page look into what it has heard while the window’s %s', async (_, trouble) => {
+  const { window, embedded, monitors, bookings, clock } = await startWatch({ knowsFans: false });
+  window.sends('sync:authenticated');
+  await embedded.load(home);
+  trouble(embedded);
+  await clock.pass(50_000);
+  const hidden = monitors()[0] as FakePage;
+  const search = vi.fn(() => ({ ok: true, isTold: true, isName: false, books: [] }));
+  knowsBuyer(hidden);
+  doesJob(hidden, 'sale-search', search);
+  fanslyTells(hidden, { message: sale(1, 40) });
+  hidden.sends('dovra:purchase-detected', toast('Sam has tipped you $15'));
+  await clock.pass(3_000);
+  expect(bookings).toMatchObject([{ amountCents: 4_000, fan: { platformFanId: sam.chatAccountId } }]);
+  expect(search).toHaveBeenCalledOnce();
+
+  // The window's page comes to itself, and answers what it was asked.
+  for (const { channel, payload } of embedded.sent) {
+    if (channel === 'dovra:purchase-buyer')
+      embedded.sends('dovra:purchase-detected', {
+        ...(payload as object),
+        ...sam,
+        chatIdentityVerified: true,
+      });
+  }
+  await clock.pass(minute);
+  expect(bookings).toHaveLength(1);
 });
 
 it('watches each creator without a page in the window while somebody is signed in', async () => {

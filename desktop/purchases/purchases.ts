@@ -11,6 +11,7 @@ import { UNKNOWN_BUYER } from '../../shared/fansly/purchase-text.ts';
 import type { FanslySite } from '../../shared/fansly/site.ts';
 import { creatorIdFromWebContents, desktopSize, type HiddenViews } from '../browser-view-lifecycle.ts';
 import { tellPage, type PageChannels } from '../fansly/page-channels.ts';
+import type { DoPageWork } from '../fansly/page-work.ts';
 import type { SearchSale } from '../fansly/sale-search.ts';
 import type { SessionHealth } from '../fansly/session-health.ts';
 import type { SiteClock } from '../fansly/site-clock.ts';
@@ -26,6 +27,7 @@ import { createPurchaseAlerts, FROM_WINDOW } from './alerts.ts';
 import type { ReadIncome } from './capture/income-rises.ts';
 import { createNetworkInterceptor, type NetworkInterceptor } from './capture/network-interceptor.ts';
 import { createMissedSales } from './missed-sales.ts';
+import { createNameBuyers } from './nameless-buyers.ts';
 import { createPurchaseMonitor, type PurchaseMonitor } from './purchase-monitor.ts';
 import { type ToldSale, toldSalesFile } from './told-sales.ts';
 import { createUnprovenSales } from './unproven-sales.ts';
@@ -48,6 +50,7 @@ interface PurchaseOptions {
   service: ServiceClient;
   creators: CreatorDirectory;
   maySeeCreator: MaySeeCreator;
+  doPageWork: DoPageWork;
   searchSale: SearchSale;
   siteClock: SiteClock;
   userDataPath: string;
@@ -73,10 +76,12 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
     ...options,
     desktop: platform.desktop,
     findBuyer,
+    findNames,
     searchSale,
     toldSalesFile: toldSalesFile(options.userDataPath, log),
   });
   const { handlePurchaseAlert } = alerts;
+  const nameBuyers = createNameBuyers(options);
   let capture: NetworkInterceptor | null = null;
   let monitor: PurchaseMonitor | null = null;
   const windowPages = createWindowPages({ platform, clock, onChange: () => void monitor?.reconcile() });
@@ -116,11 +121,19 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
     start();
   });
 
-  /** The one in the window, or else all hidden ones. Some of them run another script, and don't answer. */
+  /** The one in the window while it is at work, or else all. Some hidden ones run another script, and don't answer. */
   function pagesOf(session: string): Page[] {
-    const pages = platform.pages().filter(({ partition }) => partition?.name === session);
-    const embedded = pages.find(({ kind }) => kind === 'embedded');
-    return embedded ? [embedded] : pages;
+    const atWork = windowPages.find(session);
+    return atWork ? [atWork.page] : platform.pages().filter(({ partition }) => partition?.name === session);
+  }
+
+  /** The one that hears of the creator's sales. A window's page that is out of order is better than none. */
+  function watchingPage(session: string): Page | undefined {
+    const pages = pagesOf(session);
+    return (
+      pages.find(({ kind, url }) => kind === 'hidden' && url.endsWith('/notifications')) ??
+      pages.find(({ kind }) => kind === 'embedded')
+    );
   }
 
   /** Any page of the creator can ask, also one that still loads. */
@@ -129,10 +142,13 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
       tellPage(page, 'dovra:purchase-buyer', { ...purchase, amount: purchase.amountCents / 100 });
   }
 
+  function findNames(session: string) {
+    const page = watchingPage(session);
+    if (page) void nameBuyers(page);
+  }
+
   async function searchSale({ session, text, amountCents }: ToldSale, agoMs: number) {
-    const page = pagesOf(session).find(
-      ({ kind, url }) => kind === 'embedded' || url.endsWith('/notifications'),
-    );
+    const page = watchingPage(session);
     if (!page) return null;
     // A purchase has a notification as well.
     tellPage(page, 'dovra:purchase-probe', {});
@@ -196,6 +212,8 @@ export function watchPurchases(options: PurchaseOptions): PurchaseWatch {
         sync.triggerBackgroundSync(SYNC_DELAY_MS);
       },
       onPastSales(list) {
+        // A list comes every minute, and shows that Fansly answers.
+        findNames(list.page.partition?.name ?? '');
         void hearPastSales(list).then(() => lookForUnproven(list.page).catch(() => undefined));
       },
       siteClock: options.siteClock,

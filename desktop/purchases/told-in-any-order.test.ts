@@ -39,6 +39,7 @@ async function play(seed: number) {
       const buyer = { chatAccountId: '1', chatIdentityVerified: true };
       alerts.handlePurchaseAlert({ ...purchase, ...buyer }, 'buyers');
     },
+    findNames: () => undefined,
     searchSale: async () => false,
     toldSalesFile: toldSalesInMemory(),
     clock,

@@ -21,6 +21,10 @@ import {
 } from './messaging-groups.ts';
 
 const FAN_SPEND_TAG_IDENTITY_REFRESH_MS = 120_000;
+const GROUPS_AT_ONCE = 100;
+/** Reading so many takes 75 s. It is begun anew once an hour at most: by then others may have come and gone at the top. */
+const MOST_GROUPS = 5_000;
+const OLDER_GROUPS_MS = 60 * 60_000;
 
 export interface ChatIdentities {
   get(groupId: string): FanIdentity | undefined;
@@ -38,8 +42,10 @@ export interface ChatIdentities {
   rememberMessagingIdentities(answer: unknown): number;
   /** Reads the newest groups again, at most every two minutes unless forced. Never fails. */
   refreshMessagingIdentities(options?: { force?: boolean }): Promise<number>;
-  /** Reads the newest groups now. Never fails. */
-  readNewest(): Promise<unknown>;
+  /** Reads the newest groups now, and answers their fans. Never fails. */
+  readNewest(): Promise<FanIdentity[]>;
+  /** Reads the next groups behind those read so far. False when there are no more, or Fansly refuses. */
+  readOlder(): Promise<boolean>;
   /** Has Fansly say in the background who the fan of a group is, unless it has. */
   scheduleMessagingIdentity(groupId: string): void;
   /** The account of a group's fan, or empty text. Never fails. */
@@ -68,6 +74,9 @@ export function createChatIdentities({
   const identified: (() => void)[] = [];
   let rememberedAt = 0;
   let creatorsAccount = '';
+  let newestGroups: string[] = [];
+  /** How far the groups behind the newest have been read. */
+  let older = { since: -Infinity, offset: GROUPS_AT_ONCE };
 
   /** The fan whom Fansly itself named. What is sold goes to them. */
   const partnerOf = (groupId: string) => {
@@ -117,10 +126,10 @@ export function createChatIdentities({
     return found.length;
   }
 
-  /** The newest 100 groups. */
-  async function readGroups(priority?: RequestPriority): Promise<unknown> {
+  /** The newest come first. */
+  async function readGroups(priority?: RequestPriority, offset = 0): Promise<unknown> {
     const response = await gateway.dovraFanslyFetch(
-      `${site.apiOrigin}${MESSAGING_GROUPS_PATH}?limit=100&offset=0&ngsw-bypass=true`,
+      `${site.apiOrigin}${MESSAGING_GROUPS_PATH}?limit=${GROUPS_AT_ONCE}&offset=${offset}&ngsw-bypass=true`,
       {
         credentials: 'include',
         cache: 'no-store',
@@ -134,9 +143,30 @@ export function createChatIdentities({
 
   const refresh = joinRunning(async () => {
     try {
-      return rememberMessagingIdentities(await readGroups());
+      const answer = await readGroups();
+      newestGroups = messagingPayloadRows(answer).map(groupIdOf);
+      return rememberMessagingIdentities(answer);
     } catch {
       return 0;
+    }
+  });
+
+  async function readNewest() {
+    await refresh();
+    return newestGroups.flatMap((groupId) => identities.get(groupId) ?? []);
+  }
+
+  const readOlder = joinRunning(async () => {
+    const now = clock.millis();
+    if (now - older.since > OLDER_GROUPS_MS) older = { since: now, offset: GROUPS_AT_ONCE };
+    if (older.offset >= MOST_GROUPS) return false;
+    try {
+      const answer = await readGroups('idle', older.offset);
+      const isLast = messagingPayloadRows(answer).length < GROUPS_AT_ONCE;
+      older.offset = isLast ? MOST_GROUPS : older.offset + GROUPS_AT_ONCE;
+      return rememberMessagingIdentities(answer) > 0;
+    } catch {
+      return false;
     }
   });
 
@@ -188,7 +218,8 @@ export function createChatIdentities({
       accountId !== '' && creatorsAccount !== '' && accountId !== creatorsAccount,
     rememberMessagingIdentities,
     refreshMessagingIdentities,
-    readNewest: refresh,
+    readNewest,
+    readOlder,
     scheduleMessagingIdentity,
     fetchMessagingPartnerAccountId,
     onRemembered: (listener) => void remembered.push(listener),

@@ -18,7 +18,7 @@ test.each<[string, object, FanIdentity[], string]>([
   const assign = vi.spyOn(document.location, 'assign').mockReturnValue(undefined);
   await createLeadToChat({
     document,
-    identities: { all: () => identities, readNewest: async () => identities.push(...newest) },
+    identities: { all: () => identities, readNewest: async () => (identities.push(...newest), newest) },
   })({ accountId: anna.accountId, groupId: '', ...known });
   // Where the page has a link, nothing loads anew.
   const isLinked = path === '/messages/501';

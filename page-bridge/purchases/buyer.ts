@@ -4,7 +4,9 @@
  */
 import type { PagePushes } from '../../shared/fansly/page-channels.ts';
 import type { PagePurchaseSignal } from '../../shared/fansly/purchase-text.ts';
+import type { FindFanNames } from '../chat/fan-names.ts';
 import type { ChatIdentities } from '../chat/identities.ts';
+import type { FanIdentity } from '../chat/messaging-groups.ts';
 import { firstText, recordsOf, type FanslyRecord } from '../../shared/fansly/records.ts';
 import type { PageContext } from '../context.ts';
 import { joinRunningFor } from '../join-running.ts';
@@ -14,13 +16,14 @@ import type { Gateway, RequestOptions } from '../gateway/gateway.ts';
 const PAST_MS = 10 * 60_000;
 
 interface BuyerNeeds extends Pick<PageContext, 'window' | 'document' | 'clock' | 'shell' | 'site'> {
-  identities: Pick<ChatIdentities, 'get' | 'fetchMessagingPartnerAccountId'>;
+  identities: Pick<ChatIdentities, 'get' | 'fetchMessagingPartnerAccountId' | 'readOlder'>;
   gateway: Pick<Gateway, 'fetchFanslyResponse' | 'readFanslyApiHeaders'>;
+  findFanNames: FindFanNames;
 }
 
 /** Reports a purchase once more, with the fan in whose chat it was made. */
 export function createTellBuyer(needs: BuyerNeeds) {
-  const { window, document, clock, shell, site, identities, gateway } = needs;
+  const { window, document, clock, shell, site, identities, gateway, findFanNames } = needs;
   async function readMedium(id: string, options: RequestOptions): Promise<FanslyRecord> {
     if (!/^\d{8,30}$/.test(id)) return {};
     const address = `${site.apiOrigin}/api/v1/account/media?ids=${id}&ngsw-bypass=true`;
@@ -35,6 +38,18 @@ export function createTellBuyer(needs: BuyerNeeds) {
     }
   }
 
+  /** A link on the page proves nobody. */
+  function partnerOf(groupId: string): string {
+    const known = identities.get(groupId);
+    return known && !known.source ? known.accountId : '';
+  }
+
+  async function findPartner(groupId: string, options: RequestOptions): Promise<string> {
+    let partner = await identities.fetchMessagingPartnerAccountId(groupId, options);
+    while (!partner && (await identities.readOlder())) partner = partnerOf(groupId);
+    return partner;
+  }
+
   async function tell(purchase: PagePushes['dovra:purchase-buyer']): Promise<void> {
     // After a start there may be hundreds of sales to look up.
     const isPast = clock.millis() - Date.parse(purchase.detectedAt) > PAST_MS;
@@ -44,23 +59,26 @@ export function createTellBuyer(needs: BuyerNeeds) {
       .map(({ accountId }) => firstText(accountId))
       .filter((account) => account !== firstText(medium.accountId));
     const buyer = others.length === 0 && viewer;
-    const known = identities.get(purchase.chatGroupId);
-    // A link on the page proves nobody.
-    const partner = known && !known.source ? known.accountId : '';
-    const chatAccountId =
-      partner || buyer || (await identities.fetchMessagingPartnerAccountId(purchase.chatGroupId, options));
+    const { chatGroupId } = purchase;
+    const chatAccountId = partnerOf(chatGroupId) || buyer || (await findPartner(chatGroupId, options));
     if (!chatAccountId) return;
-    const fan = known?.accountId === chatAccountId ? known : { displayName: '', handle: '' };
-    shell.send('dovra:purchase-detected', {
-      ...purchase,
-      fanslyFileId: firstText(medium.mediaId),
-      chatAccountId,
-      chatHandle: fan.handle,
-      chatDisplayName: fan.displayName,
-      chatIdentityVerified: true,
-      pageUrl: window.location.href,
-      pageTitle: document.title,
-    } satisfies PagePurchaseSignal);
+    const report = ({ handle = '', displayName = '' }: Partial<FanIdentity> = {}) =>
+      shell.send('dovra:purchase-detected', {
+        ...purchase,
+        fanslyFileId: firstText(medium.mediaId),
+        chatAccountId,
+        chatHandle: handle,
+        chatDisplayName: displayName,
+        chatIdentityVerified: true,
+        pageUrl: window.location.href,
+        pageTitle: document.title,
+      } satisfies PagePurchaseSignal);
+    const known = identities.get(chatGroupId);
+    if (known?.accountId === chatAccountId) return report(known);
+    // The booking doesn't wait for the name. The alert does, and a past sale has none.
+    report();
+    const [named] = isPast ? [] : await findFanNames([chatAccountId]);
+    if (named) report(named);
   }
 
   // The shell asks again while an answer takes its time.

@@ -330,7 +330,9 @@ it('tells the buyer of a purchase by its chat, and nobody where Fansly names non
     identities: {
       get: (groupId) => (groupId === '501' ? { ...fan, verified: true } : undefined),
       fetchMessagingPartnerAccountId: async (groupId) => (groupId === '501' ? fan.accountId : ''),
+      readOlder: async () => false,
     },
+    findFanNames: async () => [],
     site: fanslySite,
     gateway: {
       readFanslyApiHeaders: () => ({}),

@@ -5,14 +5,12 @@
 import type { FanEarningsContext } from '../../shared/fansly/fan-earnings.ts';
 import { normalizedFanEarningRows } from '../../shared/fansly/earnings.ts';
 import type { SaleSearchFields } from '../../shared/fansly/page-channels.ts';
-import { parsePurchaseText } from '../../shared/fansly/purchase-text.ts';
-import { firstText, recordsOf } from '../../shared/fansly/records.ts';
+import { buyerInText, parsePurchaseText } from '../../shared/fansly/purchase-text.ts';
 import type { ChatIdentities } from '../chat/identities.ts';
 import type { FanIdentity } from '../chat/messaging-groups.ts';
-import type { PageContext } from '../context.ts';
+import { readPublicAccounts, type AccountNeeds } from '../chat/public-accounts.ts';
 import type { FanslyClock } from '../delivery/fansly-clock.ts';
 import { comparable } from '../dom/texts.ts';
-import type { Gateway } from '../gateway/gateway.ts';
 import type { ReadFanBooks } from './fan-earnings.ts';
 
 export interface SaleSearchResult {
@@ -27,27 +25,41 @@ export interface SaleSearchResult {
 
 /** As long as the ledger's time may differ from that of the text. */
 const SAME_SALE_MS = 3 * 60_000;
+/** So long it is likelier that the ledger lags than that a namesake of an older chat has paid. */
+const LEDGER_LAG_MS = 60_000;
 const MOST_NAMESAKES = 10;
 const day = 86_400_000;
 
-interface SearchNeeds extends Pick<PageContext, 'site'> {
+interface SearchNeeds extends AccountNeeds {
   fanslyClock: Pick<FanslyClock, 'now'>;
-  gateway: Pick<Gateway, 'dovraFanslyFetch'>;
-  identities: Pick<ChatIdentities, 'all' | 'readNewest'>;
+  identities: Pick<ChatIdentities, 'all' | 'readNewest' | 'readOlder'>;
   readFanBooks: ReadFanBooks;
 }
 
-export function createSaleSearch({ fanslyClock, site, gateway, identities, readFanBooks }: SearchNeeds) {
+export function createSaleSearch(needs: SearchNeeds) {
+  const { fanslyClock, identities, readFanBooks } = needs;
+
   return async ({ text, amountCents, agoMs }: SaleSearchFields): Promise<SaleSearchResult> => {
     const soldAt = fanslyClock.now() - agoMs;
     const books: FanEarningsContext[] = [];
-    const fans = await findNamed(text);
+    const asked = new Set<string>();
     let isTold = false;
     let isName = false;
-    for (const fan of fans) {
+    for await (const fans of findNamed(text, agoMs)) {
+      for (const fan of fans) {
+        if (asked.has(fan.accountId) || asked.size === MOST_NAMESAKES) continue;
+        asked.add(fan.accountId);
+        await lookIntoBooks(fan);
+      }
+      if (isTold || isName || asked.size === MOST_NAMESAKES) break;
+    }
+    const isKnown = isTold || (asked.size > 0 && books.length === asked.size);
+    return { ok: true, isTold: isKnown ? isTold : null, isName, books };
+
+    async function lookIntoBooks(fan: FanIdentity) {
       // One whose books can't be read leaves the others theirs.
       const read = await readFanBooks(fan).catch(() => null);
-      if (!read?.context.ok) continue;
+      if (!read?.context.ok) return;
       const { context, rows } = read;
       books.push(context);
       isTold ||= normalizedFanEarningRows(rows, fan.accountId).some((row) => {
@@ -64,34 +76,26 @@ export function createSaleSearch({ fanslyClock, site, gateway, identities, readF
           (paid) => paid.amountCents >= amountCents && Math.abs(Date.parse(paid.paidAt) - soldAt) <= day,
         ) === false;
     }
-    const isKnown = isTold || (fans.length > 0 && books.length === fans.length);
-    return { ok: true, isTold: isKnown ? isTold : null, isName, books };
   };
 
-  /** Those whose name the text begins with. Who has never written is asked for by the handle. */
-  async function findNamed(
-    text: string,
-  ): Promise<Pick<FanIdentity, 'accountId' | 'groupId' | 'handle' | 'displayName' | 'avatarUrl'>[]> {
+  /** Those whom the text may mean, the likeliest first. Each further step costs Fansly more requests. */
+  async function* findNamed(text: string, agoMs: number): AsyncGenerator<FanIdentity[]> {
     const said = comparable(text);
-    const isMeant = ({ handle, displayName, accountId }: FanIdentity) =>
-      accountId !== '' &&
-      [handle, displayName].map(comparable).some((name) => name !== '' && `${said} `.startsWith(`${name} `));
-    const find = () => [...identities.all()].filter(isMeant).slice(0, MOST_NAMESAKES);
-    await identities.readNewest();
-    const known = find();
-    if (known.length > 0) return known;
-    const handle = said.split(' ')[0]!;
-    const address = `${site.apiOrigin}/api/v1/account?usernames=${encodeURIComponent(handle)}&ngsw-bypass=true`;
-    const response = await gateway.dovraFanslyFetch(address, { credentials: 'omit' });
-    const answer = response.ok ? ((await response.json()) as { response?: unknown }) : {};
-    return recordsOf(answer.response)
-      .filter(({ username }) => comparable(firstText(username)) === handle)
-      .map(({ id, username, displayName }) => ({
-        accountId: firstText(id),
-        groupId: '',
-        handle: firstText(username),
-        displayName: firstText(displayName, username),
-        avatarUrl: '',
-      }));
+    // It lacks the outer brackets of "(@anna)", and the last one of "Anna (@anna)".
+    const buyer = comparable(buyerInText(text));
+    const handle = /\(@(\S+)$/.exec(buyer)?.[1] ?? (buyer || said).split(' ')[0]!;
+    const hasHandle = (fan: FanIdentity) => comparable(fan.handle) === handle;
+    const isSaid = (name: string) => name !== '' && (name === buyer || `${said} `.startsWith(`${name} `));
+    const isMeant = (fan: FanIdentity) =>
+      fan.accountId !== '' && (hasHandle(fan) || [fan.handle, fan.displayName].map(comparable).some(isSaid));
+    const known = () => [...identities.all()].filter(isMeant);
+
+    const newest = (await identities.readNewest()).filter(isMeant);
+    yield newest;
+    if (newest.length > 0 && agoMs < LEDGER_LAG_MS) return;
+    yield known();
+    // Who has never written is asked for by the handle.
+    yield (await readPublicAccounts(needs, { usernames: handle }).catch(() => [])).filter(hasHandle);
+    while (await identities.readOlder()) yield known();
   }
 }

@@ -333,4 +333,59 @@ describe('a sale that a text tells of', () => {
       books: [{ fan: { platformFanId: stranger.id } }],
     });
   });
+
+  /** Anna's chat lies behind 250 newer ones. */
+  function behindACrowd(displayName: (index: number) => string = (index) => `Fan ${index}`) {
+    const fansly = start();
+    const { world, ada, log, finish, searchSale } = fansly;
+    for (let index = 0; index < 250; index += 1)
+      world.openChat(ada, world.addFan({ username: `fan${index}`, displayName: displayName(index) }));
+    const anna = world.addFan({ username: 'anna7', displayName: 'Anna' });
+    world.openChat(ada, anna);
+    return {
+      ...fansly,
+      anna,
+      search: (text: string, agoMs = 1_000) => finish(searchSale({ text, amountCents: 2_200, agoMs })),
+      olderReads: () =>
+        log.all.filter(({ path, query }) => /groups$/.test(path) && query.offset !== '0').length,
+    };
+  }
+
+  it.each(['(@anna7)', '@Anna7', 'Annie (@anna7)', 'Anna', '(Anna)'])(
+    'is found for a fan of an old chat who is called %s',
+    async (name) => {
+      const { search, ada, anna } = behindACrowd();
+      ada.earn('tip', anna, 2_200);
+      expect(await search(`${name} has tipped you $22`)).toMatchObject({
+        isTold: true,
+        books: [{ fan: { platformFanId: anna.id }, purchases: [{ amountCents: 2_200 }] }],
+      });
+    },
+  );
+
+  it('is looked for behind a namesake of a newer chat, once the ledger has had its time', async () => {
+    const { search, ada, anna, olderReads } = behindACrowd((index) => (index === 3 ? 'Anna' : 'Bo'));
+    ada.earn('tip', anna, 2_200);
+    expect(await search('Anna has tipped you $22')).toMatchObject({ isTold: false });
+    expect(olderReads()).toBe(0);
+    expect(await search('Anna has tipped you $22', minute)).toMatchObject({
+      isTold: true,
+      books: [{ purchases: [] }, { fan: { platformFanId: anna.id } }],
+    });
+  });
+
+  it('has all chats read once an hour at most, and their namesakes hide nobody of the newest', async () => {
+    const { search, ada, world, clock, olderReads } = behindACrowd((index) => (index < 120 ? 'Bo' : 'Mike'));
+    for (const reads of [2, 2]) {
+      expect(await search('Nobody has tipped you $22')).toMatchObject({ isTold: null });
+      expect(olderReads()).toBe(reads);
+    }
+    const mike = world.addFan({ username: 'mike9', displayName: 'Mike' });
+    world.write(world.openChat(ada, mike), mike, 'Hello');
+    ada.earn('tip', mike, 2_200);
+    expect(await search('Mike has tipped you $22')).toMatchObject({ isTold: true });
+    clock.advance(61 * minute);
+    await search('Nobody has tipped you $22');
+    expect(olderReads()).toBe(4);
+  });
 });

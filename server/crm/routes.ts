@@ -12,6 +12,7 @@ import { createCreatorConnectionRoutes } from './creators/creators-connection.ts
 import { createCreatorRoutes } from './creators/creators-routes.ts';
 import { creatorsWithStats } from './creators/creators.ts';
 import { createMetricsRoutes } from './creators/metrics.ts';
+import { createBuyerNameRoutes } from './fans/buyer-names.ts';
 import { createFanContextRoutes } from './fans/fan-context.ts';
 import { createFanReadRoutes } from './fans/fan-reads-routes.ts';
 import { fanDetails } from './fans/fan-reads.ts';
@@ -64,6 +65,7 @@ export function crmRoutes(
   const connections = createCreatorConnectionRoutes(deps);
   const metrics = createMetricsRoutes(deps);
   const fans = createFanRoutes(deps);
+  const buyerNames = createBuyerNameRoutes(deps);
   const fanReads = createFanReadRoutes(deps);
   const fanContext = createFanContextRoutes(deps);
   const notes = createNoteRoutes(deps);
@@ -99,6 +101,8 @@ export function crmRoutes(
     ['GET', '/api/inbox', requireAuth, fanReads.inbox],
     ['GET', '/api/fan-context', requireAuth, fanContext.show],
     ['POST', '/api/fans/identify', requireAuth, fans.identify],
+    ['POST', '/api/internal/nameless-buyers', requireInternal, buyerNames.listNameless],
+    ['POST', '/api/internal/buyer-names', requireInternal, buyerNames.report],
     ['POST', '/api/fans/:id/notes', requireAuth, notes.add],
     ['PATCH', '/api/fans/:fanId/notes/:noteId', requireAuth, notes.edit],
     ['DELETE', '/api/fans/:fanId/notes/:noteId', requireAuth, notes.remove],

@@ -20,6 +20,7 @@ export const pageJobs = {
   'vault-sync': { request: 'dovra-vault-sync-request', answer: 'dovra-internal-vault-sync-result' },
   'fan-earnings': { request: 'dovra-fan-earnings-request', answer: 'dovra-internal-fan-earnings-result' },
   'sale-search': { request: 'dovra-sale-search-request', answer: 'dovra-internal-sale-search-result' },
+  'fan-names': { request: 'dovra-fan-names-request', answer: 'dovra-internal-fan-names-result' },
   'revenue-lab-scan': {
     request: 'dovra-revenue-lab-scan-request',
     answer: 'dovra-internal-revenue-lab-scan-result',
@@ -44,6 +45,7 @@ export interface SaleSearchFields {
 export interface PageJobFields {
   'session-check': object;
   'sale-search': SaleSearchFields;
+  'fan-names': { accountIds: string[] };
   'vault-sync': { stored?: StoredVault };
   'fan-earnings': Omit<FanEarningsRequest, 'creatorId' | 'partition'>;
   'revenue-lab-scan': Omit<HistoryScanRequest, 'creatorId'>;

@@ -67,6 +67,9 @@ const ANNOUNCEMENT =
 /** Whether a text only announces a sale: it holds no word of what was sold. */
 export const announcesSale = (text: string): boolean => ANNOUNCEMENT.test(text);
 
+/** Whom a sentence names as the one who has paid; empty when it names nobody. */
+export const buyerInText = (text: string): string => BUYER.exec(text)?.[1] ?? '';
+
 /** White space becomes single blanks. A missing value, a record and a zero have no text. */
 export const cleanPurchaseText = (value: unknown, max = MAX_PURCHASE_TEXT): string =>
   (value && (typeof value === 'string' || typeof value === 'number') ? String(value) : '')
@@ -91,7 +94,7 @@ export function parsePurchaseText(value: unknown, options: PurchaseTextOptions):
   if (!money || money.amount <= 0 || money.amount > 1_000_000 || !END.test(textAfterAmount(text)))
     return null;
 
-  const buyer = cleanPurchaseText(options.buyer || BUYER.exec(text)?.[1], 80).replace(/^@/, '');
+  const buyer = cleanPurchaseText(options.buyer || buyerInText(text), 80).replace(/^@/, '');
   const id = cleanPurchaseText(options.id, 180);
   return {
     amountCents: Math.round(money.amount * 100),

@@ -32,6 +32,27 @@ test('each purchase chimes and shows for a fresh 6.5 s', async () => {
   expect(chime).toHaveBeenCalledTimes(2);
 });
 
+test('a buyer’s name joins its own purchase while that shows, without a chime', async () => {
+  let [announce, name] = [(_alert: PurchaseAlert) => {}, (_alert: PurchaseAlert) => {}];
+  const chime = vi.fn();
+  const { clock, memory } = fakeEnvironment();
+  const bridge = {
+    onPurchaseAlert: (listener: typeof announce) => ((announce = listener), () => {}),
+    onPurchaseNamed: (listener: typeof name) => ((name = listener), () => {}),
+  };
+  const notices = createNotices(bridge, clock, createNavigation(memory), chime);
+  notices.start();
+  const sale = (fingerprint: string, buyer: string) => ({ ...alert(100), fingerprint, buyer });
+  announce(sale('second', 'En kund'));
+  name(sale('second', 'Sam'));
+  name(sale('first', 'Kim'));
+  expect(notices.state.getState().purchase?.buyer).toBe('Sam');
+  await clock.pass(6500);
+  name(sale('second', 'Sam'));
+  expect(notices.state.getState().purchase).toBeNull();
+  expect(chime).toHaveBeenCalledOnce();
+});
+
 test('the list of lost Fansly sessions follows each creator’s last state, and keeps its order', () => {
   const state = (creatorId: number, status: string) => ({ creatorId, status }) as FanslySessionHealth;
   const updates = [

@@ -55,6 +55,11 @@ export function createNotices(
         state.setState({ purchase });
         hiding = clock.after(toastTime, hidePurchase);
       });
+      bridge.onPurchaseNamed?.((named) => {
+        const shown = state.getState().purchase;
+        if (shown?.fingerprint === named.fingerprint && shown.creatorId === named.creatorId)
+          state.setState({ purchase: named });
+      });
       bridge.onPurchaseOpen?.(({ creatorId }) => navigation.openFansly(creatorId));
       bridge.onFanslySessionOpen?.(({ creatorId }) => navigation.openFansly(creatorId));
       bridge.onFanslySessionState?.((health) => {

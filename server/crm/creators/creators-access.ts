@@ -3,8 +3,8 @@ import { isOwner, signedIn } from '../../auth/context.ts';
 import type { AccessScope } from '../../auth/scope.ts';
 import type { Clock } from '../../base/clock.ts';
 import { refuse } from '../../base/errors.ts';
-import { type JsonObject, isRecord } from '../../base/values.ts';
-import type { Writer } from '../../store/database.ts';
+import { type JsonObject, isRecord, toNullableInt } from '../../base/values.ts';
+import type { Reader, Writer } from '../../store/database.ts';
 import type { CreatorRow } from '../../store/rows.ts';
 import { findCreator, resolveCreator } from './creators.ts';
 
@@ -24,4 +24,15 @@ export function requireNamedCreator(
     if (!named || !scope.canAccessCreator(auth, named.id)) refuse(404, 'Creator not found');
   }
   return resolveCreator(db, body, auth.agency.id, clock.now());
+}
+
+/** The creator that a report of the desktop shell's names. It names no agency. */
+export function requireReportedCreator(
+  db: Reader,
+  body: JsonObject,
+): { creatorId: number; agencyId: number } {
+  const creatorId = toNullableInt(body.creatorId);
+  const agencyId = db.value<number>('SELECT agency_id FROM creators WHERE id = ?', [creatorId]);
+  if (creatorId === null || agencyId === undefined) refuse(404, 'Creator not found');
+  return { creatorId, agencyId };
 }

@@ -208,3 +208,42 @@ test('the smart lists compare instants in either text form', () => {
   const elsewhere = smartLists(service.db, 'all', service.owner().agencyId, service.clock.millis());
   expect(Object.values(elsewhere.smartLists).flat()).toEqual([]);
 });
+
+test('the shell names the buyers who have no name, and nobody else', async () => {
+  newAgency();
+  const other = service.creator(owner.agencyId, 'other');
+  const buy = (platformFanId: string, amountCents: number, { creator = creatorId, displayName = '' } = {}) =>
+    service.shell.post('/api/internal/purchase', {
+      creatorId: creator,
+      type: 'purchase',
+      amountCents,
+      sourceHash: `fansly:${creator}${platformFanId}`,
+      fan: { platformFanId, handle: '', displayName },
+    });
+  await buy('700000001', 500);
+  await buy('700000002', 900);
+  await buy('700000003', 700, { displayName: 'Kim' });
+  await buy('700000002', 100, { creator: other });
+  const nameless = async (id: number) =>
+    (await service.shell.post('/api/internal/nameless-buyers', { creatorId: id })).body.accountIds;
+  expect(await nameless(creatorId)).toEqual(['700000002', '700000001']);
+
+  const fans = [2, 3, 4].map((last) => ({
+    platformFanId: `70000000${last}`,
+    handle: '@sam',
+    displayName: 'Sam',
+  }));
+  await owner.post('/api/internal/buyer-names', { creatorId, fans });
+  expect(await nameless(creatorId)).toHaveLength(2);
+  await service.shell.post('/api/internal/buyer-names', { creatorId, fans });
+  expect(
+    service.db.all('SELECT display_name, total_spend_cents FROM fans WHERE creator_id = ? ORDER BY id', [
+      creatorId,
+    ]),
+  ).toEqual([
+    { display_name: null, total_spend_cents: 500 },
+    { display_name: 'Sam', total_spend_cents: 900 },
+    { display_name: 'Kim', total_spend_cents: 700 },
+  ]);
+  expect([await nameless(creatorId), await nameless(other)]).toEqual([['700000001'], ['700000002']]);
+});

@@ -13,6 +13,7 @@ import {
 import type { Book } from '../../store/booking.ts';
 import type { Reader } from '../../store/database.ts';
 import type { EventRow } from '../../store/rows.ts';
+import { requireReportedCreator } from '../creators/creators-access.ts';
 import { isKnownSpend, spendBooking } from '../fans/fan-spend.ts';
 import type { EventIntake } from './events.ts';
 import { readPayments, untoldCents } from './fan-ledger.ts';
@@ -31,6 +32,7 @@ export function createPurchaseRoutes(deps: {
   workspaceSync: WorkspaceSync;
 }) {
   const { db, clock, intake } = deps;
+  const readCreator = (body: JsonObject) => requireReportedCreator(db, body);
 
   return {
     report,
@@ -41,13 +43,6 @@ export function createPurchaseRoutes(deps: {
     withdraw,
     refuseFromWindow,
   } satisfies Record<string, RequestHandler>;
-
-  function readCreator(body: JsonObject): { creatorId: number; agencyId: number } {
-    const creatorId = toNullableInt(body.creatorId);
-    const agencyId = db.value<number>('SELECT agency_id FROM creators WHERE id = ?', [creatorId]);
-    if (creatorId === null || agencyId === undefined) refuse(404, 'Creator not found');
-    return { creatorId, agencyId };
-  }
 
   function report(request: Request, response: Response): void {
     const body = recordOf(request.body);
