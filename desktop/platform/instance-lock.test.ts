@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
+import { Socket } from 'node:net';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
 import { takeInstanceLock } from './instance-lock.ts';
 
@@ -30,3 +31,20 @@ test('the first instance keeps the lock and hears of every later start, until it
   expect(heard.slice(2)).toEqual([['late']]);
   next?.release();
 });
+
+test('a second start is heard once where a connection can’t be closed by half, as Windows’ pipes', async () => {
+  const end = vi.spyOn(Socket.prototype, 'end').mockImplementation(function (this: Socket, last?: unknown) {
+    this.write(typeof last === 'string' ? last : '', () => this.destroy());
+    return this;
+  });
+  onTestFinished(() => end.mockRestore());
+  const folder = temporaryFolder();
+  const heard: string[][] = [];
+  const first = await takeInstanceLock(folder, [], (args) => heard.push(args));
+  onTestFinished(() => first?.release());
+
+  const args = ['two\nlines', 'ö'.repeat(100_000)];
+  expect(await takeInstanceLock(folder, args, () => undefined)).toBeNull();
+  expect(heard.length).toBe(1);
+  expect(heard[0]).toEqual(args);
+}, 30_000);

@@ -96,12 +96,13 @@ function socketAddress(userDataPath: string): string {
 async function listen(address: string, hear: (args: string[] | null) => string): Promise<Server> {
   // With the lock in hand, a socket that is there belongs to an instance that was killed.
   if (process.platform !== 'win32') rmSync(address, { force: true });
-  const server = createServer({ allowHalfOpen: true }, (socket) => {
+  const server = createServer((socket) => {
     let message = '';
     socket.setEncoding('utf8');
-    socket.on('data', (chunk: string) => (message += chunk));
     socket.on('error', () => undefined);
-    socket.on('end', () => {
+    socket.on('data', (chunk: string) => {
+      message += chunk;
+      if (!message.endsWith('\n')) return;
       try {
         const args: unknown = JSON.parse(message);
         socket.end(hear(Array.isArray(args) ? args.map(String) : null));
@@ -120,7 +121,8 @@ async function listen(address: string, hear: (args: string[] | null) => string):
 function tellFirstInstance(address: string, args: readonly string[] | null): Promise<string> {
   return new Promise((resolve) => {
     let answer = '';
-    const socket = createConnection(address, () => socket.end(JSON.stringify(args)));
+    // A line break ends the message. Windows' pipes can't be closed by half, so no answer would get back after an end.
+    const socket = createConnection(address, () => socket.write(`${JSON.stringify(args)}\n`));
     socket.setTimeout(2_000, () => socket.destroy());
     socket.on('error', () => undefined);
     socket.on('data', (chunk: Buffer) => (answer += chunk.toString()));
