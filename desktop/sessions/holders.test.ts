@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { settled } from '../../server/testing/fake-clock.ts';
 import type { SessionAccess } from '../../shared/fansly/session-access.ts';
 import { createTestApp } from '../testing/test-app.ts';
@@ -9,6 +9,7 @@ const somebody = (id: string, creatorIds: number[], more: Partial<Person> = {}):
   id,
   role: 'member',
   isSignedIn: true,
+  isInTeam: true,
   creatorIds,
   ...more,
 });
@@ -70,6 +71,38 @@ test('whoever else has used this machine keeps the sign-ins, until they are know
   expect(erased()).toEqual([]);
   for (let count = 0; count < 2; count++) await hears([north([1, 2], [somebody('ada', [2])])]);
   expect(erased()).toEqual([1]);
+});
+
+describe('a creator who is moved from the manager who is signed in to another', () => {
+  const away = { isSignedIn: false };
+  const [eve, max] = [somebody('eve', []), somebody('max', [1], away)];
+
+  async function move({ wasMaxHere = true } = {}) {
+    const { hears, erased } = await setUp();
+    const lasts = async (...people: Person[]) => {
+      for (let count = 0; count < 3; count++) await hears([north([1, 2], people)]);
+      return erased();
+    };
+    await lasts(somebody('max', [], { isSignedIn: wasMaxHere }));
+    await lasts(somebody('eve', [1]), somebody('max', [], away));
+    return { lasts, erased: await lasts(eve, max) };
+  }
+
+  test('loses her sign-in where he has never been', async () => {
+    expect((await move({ wasMaxHere: false })).erased).toEqual([1]);
+  });
+
+  test.each<[string, Person[][], number[]]>([
+    ['until the first one leaves the team', [[{ ...eve, isInTeam: false }, max]], [1]],
+    ['until she is taken from him too', [[eve, somebody('max', [], away)]], [1]],
+    ['and it is his once he is back', [[somebody('max', [1])], [{ ...eve, isInTeam: false }, max]], []],
+  ])('keeps it where he works as well, %s', async (_name, later, erasedThen) => {
+    const moved = await move();
+    let { erased } = moved;
+    expect(erased).toEqual([]);
+    for (const people of later) erased = await moved.lasts(...people);
+    expect(erased).toEqual(erasedThen);
+  });
 });
 
 test('a deleted agency’s sign-ins go at once, a missing creator’s when she stays away', async () => {

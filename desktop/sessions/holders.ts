@@ -21,9 +21,13 @@ const LEFT_MS = 20_000;
 /** A creator who was added a moment ago may be missing from the workspace until it has come together with the cloud's. */
 const GONE_MS = 10 * 60_000;
 
-/** By session: who may work in it, and as what. Empty once it is nobody's; a session without an entry is unknown. */
+/**
+ * By session: who may work in it, and as what. Empty once it is nobody's; a session without an entry is unknown. Under an
+ * agency's namespace: who of it has ever been signed in here.
+ */
 const holdersShape = z.record(z.string(), z.record(z.string(), z.enum(['owner', 'member'])));
 type Holders = z.infer<typeof holdersShape>;
+type People = Holders[string];
 
 export interface SessionHolders {
   /** Whether the session was somebody's on this machine, and is nobody's any more. */
@@ -74,13 +78,15 @@ export function createSessionHolders(options: HolderOptions): SessionHolders {
     const { namespace, creatorIds } = agency;
     // An agency that has lost all creators at once has more likely lost its workspace.
     if (creatorIds.length === 0) return [];
+    const users = (holders[namespace] ??= {});
+    for (const { id, role, isSignedIn } of agency.people) if (isSignedIn) users[id] = role;
     const nameOf = (id: number) => creatorPartitionName(namespace, id);
     const stored = onDisk.filter((name) => name === nameOf(creatorIdFromPartition(name)));
     return [...new Set([...creatorIds.map(nameOf), ...stored])].filter((session) => {
       const id = creatorIdFromPartition(session);
       const before = holders[session] ?? {};
       if (!creatorIds.includes(id)) return !isLeft(session) && isNobodysFor(GONE_MS, session);
-      const now = holdersOf(id, before, agency);
+      const now = holdersOf(id, before, users, agency);
       const isHeld = Object.keys(now).length > 0;
       if (isHeld) {
         nobodysSince.delete(session);
@@ -143,13 +149,19 @@ export function createSessionHolders(options: HolderOptions): SessionHolders {
   }
 }
 
-function holdersOf(id: number, before: Holders[string], { people }: AgencyAccess): Holders[string] {
+function holdersOf(id: number, before: People, users: People, { people }: AgencyAccess): People {
   const now = { ...before };
   for (const { id: who, role, isSignedIn, creatorIds } of people) {
     const isHers = creatorIds.includes(id);
     if (isHers && (isSignedIn || before[who])) now[who] = role;
     // Of somebody who isn't signed in, the workspace may not know that they are an owner.
     else if (!isHers && (isSignedIn || before[who] === 'member')) delete now[who];
+  }
+  if (Object.keys(now).length > 0) return now;
+  // She has gone to somebody else who works here. Until they are back the sign-in stays in the name of those who had her,
+  // so that it goes when these leave the team: the computer may be theirs.
+  if (people.some(({ id: who, creatorIds }) => users[who] && creatorIds.includes(id))) {
+    for (const { id: who, role, isInTeam } of people) if (before[who] && isInTeam) now[who] = role;
   }
   return now;
 }

@@ -43,7 +43,7 @@ test('who may work with whom is told only of a workspace that the cloud has just
   const [agency] = (await eve.tells()).agencies;
   expect(agency.creatorIds).toEqual(ids);
   expect(agency.people.filter(({ isSignedIn }: any) => isSignedIn)).toMatchObject([
-    { role: 'member', creatorIds: [ids[1]] },
+    { role: 'member', isInTeam: true, creatorIds: [ids[1]] },
   ]);
   const here = (await ada.tells()).agencies[0];
   expect(here).toMatchObject({ namespace: agency.namespace });
@@ -56,4 +56,30 @@ test('who may work with whom is told only of a workspace that the cloud has just
   await cloud.stop();
   eve.clock.advance(6 * 60_000);
   expect(await eve.tells()).toEqual({ agencies: [], deleted: [] });
+});
+
+test('who has lost every creator is still in the team, and who was removed is not, though signed in', async () => {
+  const ada = await sitDown('ada');
+  const { id } = (await ada.window.post('/api/creators', { handle: 'one' })).body;
+  await ada.window.post('/api/employees/invite', { email: 'eve@example.com', creatorIds: [id] });
+  const save = async ({ service, window }: typeof ada) =>
+    service.shell.post('/api/cloud/sync', { agencyId: (await window.get('/api/auth/me')).body.agency.id });
+  const bring = async (from: typeof ada, to: typeof ada) => {
+    await save(from);
+    to.clock.advance(6 * 60_000);
+    await to.window.get('/api/creators');
+  };
+  await save(ada);
+  const eve = await sitDown('eve');
+  await bring(eve, ada);
+  const told = async () => {
+    await bring(ada, eve);
+    return (await eve.tells()).agencies[0].people.find(({ isSignedIn }: any) => isSignedIn);
+  };
+
+  await ada.window.post(`/api/creators/${id}/assignments`, { employeeIds: [] });
+  expect(await told()).toMatchObject({ creatorIds: [], isInTeam: true });
+  const team: { id: number; email: string }[] = (await ada.window.get('/api/employees')).body;
+  await ada.window.delete(`/api/employees/${team.find(({ email }) => email === 'eve@example.com')!.id}`);
+  expect(await told()).toMatchObject({ creatorIds: [], isInTeam: false });
 });

@@ -36,10 +36,19 @@ export function createSessionAccess(deps: {
         [agencyId, PLACEHOLDER_CREATOR_ID],
       )
       .map(({ id }) => id);
-    const people = db.all<{ email: string; isOwner: 0 | 1; isSignedIn: 0 | 1; assigned: string }>(
+    const people = db.all<{
+      email: string;
+      isOwner: 0 | 1;
+      isSignedIn: 0 | 1;
+      isInTeam: 0 | 1;
+      assigned: string;
+    }>(
       `SELECT u.email, m.role = 'owner' AND m.status = 'active' AS isOwner,
          EXISTS (SELECT 1 FROM user_sessions s
            WHERE s.user_id = u.id AND s.agency_id = m.agency_id AND s.expires_at > @now) AS isSignedIn,
+         m.status = 'active' AND (SELECT COALESCE(MAX(a.status IN ('assigned', 'unassigned')), 1)
+           FROM creator_access a JOIN creators c ON c.id = a.creator_id
+           WHERE a.email = u.email AND c.agency_id = m.agency_id) AS isInTeam,
          (SELECT json_group_array(a.creator_id) FROM creator_employee_assignments a
            WHERE a.user_id = u.id AND m.status = 'active') AS assigned
        FROM agency_memberships m JOIN users u ON u.id = m.user_id WHERE m.agency_id = @agencyId`,
@@ -48,12 +57,13 @@ export function createSessionAccess(deps: {
     return {
       namespace,
       creatorIds,
-      people: people.map(({ email, isOwner, isSignedIn, assigned }) => {
+      people: people.map(({ email, isOwner, isSignedIn, isInTeam, assigned }) => {
         const own = JSON.parse(assigned) as number[];
         return {
           id: hashToken(email.toLowerCase()),
           role: isOwner ? 'owner' : 'member',
           isSignedIn: Boolean(isSignedIn),
+          isInTeam: Boolean(isOwner || isInTeam),
           creatorIds: creatorIds.filter((id) => isOwner || own.includes(id)),
         };
       }),

@@ -10,6 +10,8 @@ const person = z.object({
   role: z.enum(['owner', 'member']),
   /** Here and now. */
   isSignedIn: z.boolean(),
+  /** False for somebody whom an owner has removed. They may still be signed in. */
+  isInTeam: z.boolean(),
   creatorIds: z.array(z.number()),
 });
 
