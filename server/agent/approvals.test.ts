@@ -42,6 +42,19 @@ test(
   },
 );
 
+test(
+  'who approves a draft while a colleague’s approval is being downloaded doesn’t send it too',
+  slow,
+  async () => {
+    const { ada, bo, ids, approve, cloud, during, wait } = await startWithDrafts(1);
+    expect((await during(approve(ada, ids[0]!))).status).toBe(200);
+    cloud.always('GET /desktop-state', { delayMs: 10_000 });
+    await bo.window.post('/api/scripts', { title: 'New', body: 'Hi', category: 'All' });
+    await wait(5000);
+    expect((await during(approve(bo, ids[0]!))).status).toBe(409);
+  },
+);
+
 test('five approvals within moments share two uploads', slow, async () => {
   const { ada, ids, approve, cloud, uploads, during, sleep } = await startWithDrafts(5);
   cloud.always(route, { delayMs: 5000 });

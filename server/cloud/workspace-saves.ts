@@ -177,8 +177,8 @@ export function createWorkspaceSaves(deps: {
   async function saveWith(tie: Tie, cargo: Cargo): Promise<SaveOutcome> {
     // Mostly there is nothing, and whoever asks needn't wait for the cloud to learn that.
     if (!cargo.load()) return { ok: false, skipped: true };
-    // What is on its way already lacks it.
-    const isLate = tie.upload !== undefined;
+    // What is on its way already lacks it, and what is coming may decide otherwise about it.
+    const isLate = Boolean(tie.upload ?? tie.pulling);
     if (isLate) cargo.unload();
     return new Promise((resolve, reject) => {
       tie.passengers.add({ cargo, isAboard: !isLate, resolve, reject });
