@@ -72,6 +72,8 @@ export function createCloudAccountClient(deps: {
   log: Log;
 }) {
   const { http, baseUrl, clock, log } = deps;
+  /** How far the cloud's clock is ahead of the steady one, as its last answer told. */
+  let aheadMs: number | undefined;
 
   /** Sends one request and hands the open answer to `read`; the time-out counts in both. Throws on a network failure. */
   async function exchange<T>(
@@ -104,6 +106,8 @@ export function createCloudAccountClient(deps: {
       };
       const answer = await http(`${baseUrl}${path}`, call);
       movement.moved();
+      const answeredAt = Date.parse(answer.headers.get('date') ?? '');
+      if (answeredAt) aheadMs = answeredAt - clock.steady();
       return await read(new Response(answer.body && tellPieces(answer.body, movement.moved), answer));
     } catch (error) {
       // The runtime's own words for a failed connection tell a user nothing.
@@ -213,6 +217,8 @@ export function createCloudAccountClient(deps: {
   return {
     /** An address has been set. */
     isConfigured: !isReservedAddress(baseUrl),
+    /** The cloud's time to a second or so, which is the same on all machines. Their own until it has told any. */
+    millis: () => (aheadMs === undefined ? clock.millis() : Math.round(clock.steady() + aheadMs)),
     exchange,
     request,
     authenticateWithCloud,

@@ -27,6 +27,7 @@ import { createOwnChanges } from './own-changes.ts';
 import { createSaveMarks } from './save-marks.ts';
 import { createTeamAccess } from './team-access.ts';
 import { createWorkspaceLoads } from './workspace-loads.ts';
+import { createWorkspacePauses } from './workspace-pauses.ts';
 import { createWorkspacePulls } from './workspace-pulls.ts';
 import { createWorkspaceSaves } from './workspace-saves.ts';
 import { type SaveProgress, watchLastSave } from './last-save.ts';
@@ -124,8 +125,9 @@ export function createCloud(deps: {
     sessionOwner,
     onReached: (tie) => saves.tryAgain(tie),
   });
-  const turns = createWorkspaceTurns({ clock, pulls });
-  const saves = createWorkspaceSaves({ ...copies, pulls, turns, sessionOwner });
+  const pauses = createWorkspacePauses(copies);
+  const turns = createWorkspaceTurns({ clock, pulls, pauses });
+  const saves = createWorkspaceSaves({ ...copies, pulls, turns, pauses, sessionOwner });
   const loads = createWorkspaceLoads({ ...copies, saves });
   const provisioning = createProvisioning(deps);
   const sessionChecks = createSessionChecks({ ...deps, ties, saves, loads, provisioning });

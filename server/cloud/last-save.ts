@@ -1,6 +1,6 @@
 import { type Clock, every } from '../base/clock.ts';
 import type { Tie } from './workspace-ties.ts';
-import { smallBytes } from './workspace-turns.ts';
+import { smallBytes } from './workspace-pauses.ts';
 
 const stillMs = 6000;
 const arrivalMs = 30_000;

@@ -89,6 +89,7 @@ export function createOwnChanges(deps: {
     book: notes.book,
     has: notes.has,
     hasUnsent: notes.hasUnsent,
+    hasIn: notes.hasIn,
     add: notes.add,
     markSent: notes.markSent,
     forgetSent(agencyId: number, number: number): void {

@@ -180,8 +180,8 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
   }
 
   /** Whether there is a row of the agency that was added since. Other agencies' rows take their ids from the same numbers. */
-  const hasAdded = (since: 'own' | 'saved') =>
-    numbered
+  const hasAdded = (since: 'own' | 'saved', among: readonly string[] = numbered) =>
+    among
       .filter((name) => !isIncidental(name))
       .map(
         (name) => `EXISTS (SELECT 1 FROM ${name} own
@@ -246,6 +246,12 @@ export function createOwnNotes(db: Store, tables: readonly FollowedTable[]) {
     has: (agencyId: number): boolean => db.value<number>(hasAny, { agencyId }) === 1,
     /** The same, without what the save under way takes along. */
     hasUnsent: (agencyId: number): boolean => db.value<number>(hasNew, { agencyId }) === 1,
+    /** The same as `has`, of one table with ids. */
+    hasIn: (agencyId: number, name: string): boolean =>
+      db.value<number>(`SELECT ${anything} AND table_name = @name) OR ${hasAdded('own', [name])}`, {
+        agencyId,
+        name,
+      }) === 1,
     /** Something else than rows that were written here is worth an upload. */
     add: (agencyId: number): void =>
       void db.run(

@@ -25,11 +25,11 @@ export function createSaveMarks({ db, clock }: { db: Writer; clock: Clock }) {
     /** Right before the agency's workspace is written for an upload. Answers the save's number. */
     board(agencyId: number): number {
       last += 1;
-      db.run('INSERT OR REPLACE INTO workspace_saves (agency_id, saved_by, number) VALUES (?, ?, ?)', [
-        agencyId,
-        run,
-        last,
-      ]);
+      db.run(
+        `INSERT INTO workspace_saves (agency_id, saved_by, number) VALUES (?, ?, ?)
+         ON CONFLICT DO UPDATE SET number = excluded.number`,
+        [agencyId, run, last],
+      );
       db.run(
         `DELETE FROM workspace_saves WHERE agency_id = @agencyId AND saved_by NOT IN (
            SELECT saved_by FROM workspace_saves WHERE agency_id = @agencyId ORDER BY saved_by DESC LIMIT @mostRuns)`,

@@ -10,6 +10,7 @@ import type { OwnChanges } from './own-changes.ts';
 import type { SaveMarks } from './save-marks.ts';
 import type { SessionOwner } from './session-owner.ts';
 import type { TeamAccess } from './team-access.ts';
+import type { WorkspacePauses } from './workspace-pauses.ts';
 import type { WorkspacePulls } from './workspace-pulls.ts';
 import { type SaveOutcome, type Tie, type WorkspaceTies, isUnsaved, stopTimers } from './workspace-ties.ts';
 import type { WorkspaceTurns } from './workspace-turns.ts';
@@ -36,6 +37,7 @@ export function createWorkspaceSaves(deps: {
   ties: WorkspaceTies;
   pulls: WorkspacePulls;
   turns: WorkspaceTurns;
+  pauses: Pick<WorkspacePauses, 'board'>;
   sessionOwner: SessionOwner;
   ownChanges: OwnChanges;
   keptWork: Pick<KeptWork, 'keep' | 'renew'>;
@@ -182,7 +184,8 @@ export function createWorkspaceSaves(deps: {
     if (isLate) cargo.unload();
     return new Promise((resolve, reject) => {
       tie.passengers.add({ cargo, isAboard: !isLate, resolve, reject });
-      if (!tie.saving) saveForPassengers(tie);
+      if (tie.saving) tie.wake?.();
+      else saveForPassengers(tie);
     });
   }
 

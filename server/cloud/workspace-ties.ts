@@ -12,6 +12,8 @@ export interface Tie {
   revision: number;
   /** When the cloud last gave or took the workspace; like all moments here by the clock that nobody can set. */
   verifiedAt: number;
+  /** Since when this revision is known here. */
+  changedAt: number;
 
   /** When the last byte of the last save had left. No other device can know of it for longer. */
   leftAt: Moment;
@@ -35,6 +37,10 @@ export interface Tie {
   /** When the cloud last took a save from here, and how long the last one took. */
   savedAt: number;
   saveMs: number;
+  /** The size of the last upload, whatever became of it. */
+  bytes: number;
+  /** How many of its last saves needed a common pause. */
+  pausesInRow: number;
   pulling?: Promise<RefreshOutcome>;
   /** When the last pull began, and how long the last one took that brought something. */
   pulledAt: number;
@@ -42,6 +48,8 @@ export interface Tie {
   /** Callers that can't wait for this machine's turn. */
   hurries: number;
   endWait?: () => void;
+  /** Lets a save that waits in a pause see whether it still has to. */
+  wake?: () => void;
   /** Requests under way that may have changed something already. */
   readonly changing: Set<Promise<void>>;
   /** While somebody holds them, saves wait. */
@@ -52,6 +60,8 @@ export interface Upload {
   /** By which a copy tells that it holds this save; 0 until it is being written. */
   number: number;
   beganAt: number;
+  /** The others are pausing for it. */
+  isInPause?: boolean;
   /** How much there is, and how much of it has left. Both are 0 while it is being written. */
   bytes: number;
   sent: number;
@@ -92,6 +102,7 @@ export function createWorkspaceTies({ db, clock }: { db: Writer; clock: Clock })
 
   /** The cloud and the local tables have just been found to hold the same revision. */
   function standOn(tie: Tie, revision: number): void {
+    if (tie.revision !== revision) tie.changedAt = clock.steady();
     tie.revision = revision;
     tie.verifiedAt = clock.steady();
     if (ties.get(tie.agencyId) !== tie) return;
@@ -108,12 +119,15 @@ export function createWorkspaceTies({ db, clock }: { db: Writer; clock: Clock })
       token,
       revision,
       verifiedAt: -Infinity,
+      changedAt: clock.steady(),
       leftAt: momentOf(clock),
       dirty: false,
       failures: 0,
       passengers: new Set(),
       savedAt: -Infinity,
       saveMs: 0,
+      bytes: 0,
+      pausesInRow: 0,
       pulledAt: -Infinity,
       pullMs: 0,
       hurries: 0,

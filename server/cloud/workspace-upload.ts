@@ -10,6 +10,7 @@ import { workspaceInTheWay } from './other-workspaces.ts';
 import type { OwnChanges } from './own-changes.ts';
 import type { SaveMarks } from './save-marks.ts';
 import type { SessionOwner } from './session-owner.ts';
+import type { WorkspacePauses } from './workspace-pauses.ts';
 import type { WorkspacePulls } from './workspace-pulls.ts';
 import type { SaveOutcome, Tie, Upload, WorkspaceTies } from './workspace-ties.ts';
 import type { WorkspaceTurns } from './workspace-turns.ts';
@@ -40,6 +41,7 @@ export function createWorkspaceUpload(deps: {
   ties: WorkspaceTies;
   pulls: WorkspacePulls;
   turns: WorkspaceTurns;
+  pauses: Pick<WorkspacePauses, 'board'>;
   ownChanges: OwnChanges;
   keptWork: Pick<KeptWork, 'renew'>;
   marks: Pick<SaveMarks, 'board'>;
@@ -65,6 +67,8 @@ export function createWorkspaceUpload(deps: {
     const rest = turns.rest(tie);
     if (rest) await rest;
     for (;;) {
+      const pause = turns.pause(tie);
+      if (pause) await pause;
       const aboard = board(tie);
       const leave = (tell: (passenger: Passenger) => void) => {
         for (const passenger of aboard) {
@@ -136,6 +140,7 @@ export function createWorkspaceUpload(deps: {
     ownChanges.finish();
     deps.leases.board(tie.agencyId);
     upload.number = deps.marks.board(tie.agencyId);
+    upload.isInPause = deps.pauses.board(tie);
     const exported = deps.desktopState(tie.agencyId);
     ownChanges.markSent(tie.agencyId, upload.number);
     let stopWatching = () => {};
@@ -147,7 +152,7 @@ export function createWorkspaceUpload(deps: {
         return undefined;
       }
       const body = new Blob([`{"revision":${revision},"state":`, state, '}']);
-      upload.bytes = body.size;
+      tie.bytes = upload.bytes = body.size;
       const inVain = new AbortController();
       stopWatching = turns.watch(tie, upload, () => inVain.abort());
       try {

@@ -199,6 +199,10 @@ export const workspaceSaves = table(
     /** One run of the service; later runs have later names. */
     saved_by: 'TEXT NOT NULL',
     number: 'INTEGER NOT NULL',
+    /** The next common pause, the same in each row: by the cloud's clock, and after how much quiet it ends early. */
+    pause_begins_at: 'INTEGER NOT NULL DEFAULT 0',
+    pause_ends_by: 'INTEGER NOT NULL DEFAULT 0',
+    pause_quiet_ms: 'INTEGER NOT NULL DEFAULT 0',
   },
   { constraints: ['PRIMARY KEY(agency_id, saved_by)'] },
 );

@@ -53,7 +53,8 @@ const longestKeptBody = 4_000_000;
  */
 export async function startCloudStandIn({
   sleep = reallySleep,
-}: { sleep?: (ms: number) => Promise<unknown> } = {}) {
+  now = Date.now,
+}: { sleep?: (ms: number) => Promise<unknown>; now?: () => number } = {}) {
   const accounts = new Map<string, Account>();
   const sessions = new Map<string, string>();
   const workspaces = new Map<string, Workspace>();
@@ -99,6 +100,7 @@ export async function startCloudStandIn({
     if (script.drop === 'after') return void request.socket.destroy();
 
     const { status = 200, body = {}, headers = {} } = { ...usual, ...script };
+    response.setHeader('date', new Date(now()).toUTCString());
     response.writeHead(status, { 'content-type': 'application/json', ...usual.headers, ...headers });
     response.end(typeof body === 'string' ? body : JSON.stringify(body));
   }

@@ -43,7 +43,7 @@ export type Random = (below: number) => number;
 export async function startAgency(random: Random, { modelMs = 0, isRough = false, approved = emails } = {}) {
   const time = createSharedTime('2026-09-10T10:00:00.000Z');
   const { now, sleep } = time;
-  const cloud = await startCloudStandIn({ sleep });
+  const cloud = await startCloudStandIn({ sleep, now });
   for (const email of emails) cloud.account({ email, agency: 'North' });
   const messages: Message[] = [];
   const sales: { fan: string; cents: number; at: number; medium: string }[] = [];
