@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { Agent, request } from 'node:http';
 import { join } from 'node:path';
 import { findAppRoot } from '../server/base/env-files.ts';
-import { freePort } from '../server/testing/free-port.ts';
+import { freePort } from '../testing/free-port.ts';
 import { sessionToken } from './agency.ts';
 
 export const internalToken = 'benchmark-internal';

@@ -1,7 +1,7 @@
 import { readlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
 import type { Page } from './platform/platform.ts';
 import { createRealApp, startRealApp } from './testing/real-app.ts';
 import { startTwoSites } from './testing/two-sites.ts';

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { enforceFanslyCacheBudget, listPersistentFanslyPartitions } from './fansly-storage.ts';
 import { createFakePlatform } from './platform/testing/fake-platform.ts';
 

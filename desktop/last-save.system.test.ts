@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { freePort } from '../server/testing/free-port.ts';
-import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import { freePort } from '../testing/free-port.ts';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { systemClock } from '../shared/clock.ts';
 import { fanslySite } from '../shared/fansly/site.ts';
 import { megabits } from '../testing/cloud/line.ts';

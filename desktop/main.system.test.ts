@@ -3,8 +3,8 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { temporaryFolder } from '../server/testing/temporary-folder.ts';
-import { freePort } from '../server/testing/free-port.ts';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
+import { freePort } from '../testing/free-port.ts';
 import { patient } from '../testing/patient.ts';
 
 /** Starts the built app as a user without a display does. */

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
-import { settled } from '../server/testing/fake-clock.ts';
+import { settled } from '../testing/fake-clock.ts';
 import type { OwnMessage } from '../shared/fansly/page-channels.ts';
 import { needsOpenChat } from '../shared/fansly/staging.ts';
 import { createChatIdentities } from './chat/identities.ts';

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createRealApp } from '../desktop/testing/real-app.ts';
-import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { internalToken, startTestService } from '../server/testing/test-service.ts';
 import { fanslySite } from '../shared/fansly/site.ts';
 import { patient } from '../testing/patient.ts';

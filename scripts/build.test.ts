@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { keepStamp, publish, readStamps } from './build.mjs';
 
 test.each(['', '{"server": "a', 'null'])('stamps that a crash has left as "%s" only cost a build', (left) => {

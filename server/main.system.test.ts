@@ -6,7 +6,7 @@ import { type AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
-import { freePort } from './testing/free-port.ts';
+import { freePort } from '../testing/free-port.ts';
 import { bundleProgram } from './testing/program.ts';
 
 let program: string;

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
 import { createIsFanslyUrl, fanslySite } from '../../shared/fansly/site.ts';
 import { createFakePlatform, type FakePage } from '../platform/testing/fake-platform.ts';
 import { ownAccounts } from '../testing/own-accounts.ts';

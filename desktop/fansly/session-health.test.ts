@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { fakeClock, settled } from '../../server/testing/fake-clock.ts';
+import { fakeClock, settled } from '../../testing/fake-clock.ts';
 import type { SyncRound } from '../../shared/desktop-bridge.ts';
 import { createFakePlatform } from '../platform/testing/fake-platform.ts';
 import { createSessionHealth, isFanslyAuthenticationFailure } from './session-health.ts';

@@ -1,5 +1,5 @@
 import { expect, it, test } from 'vitest';
-import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
 import { createAnnouncedSales } from './announced-sales.ts';
 import { normalizePurchaseAlert } from './purchase-alert.ts';
 

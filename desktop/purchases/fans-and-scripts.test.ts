@@ -7,8 +7,8 @@ import { isDeepStrictEqual } from 'node:util';
 import { expect, test } from 'vitest';
 import { startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { cloudOnly, sessionCookie } from '../../server/testing/cloud-service.ts';
-import { fakeClock, type FakeClock } from '../../server/testing/fake-clock.ts';
-import { createSharedTime } from '../../server/testing/shared-time.ts';
+import { fakeClock, type FakeClock } from '../../testing/fake-clock.ts';
+import { createSharedTime } from '../../testing/shared-time.ts';
 import {
   caller,
   startTestService,

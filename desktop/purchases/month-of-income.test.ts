@@ -3,7 +3,7 @@
  * never, while the app is started anew every now and then. In the end the books hold what Fansly's lists do.
  */
 import { expect, test } from 'vitest';
-import { fakeClock, settled } from '../../server/testing/fake-clock.ts';
+import { fakeClock, settled } from '../../testing/fake-clock.ts';
 import { startTestService } from '../../server/testing/test-service.ts';
 import { calendarOf } from '../../shared/calendar.ts';
 import { fanslySite } from '../../shared/fansly/site.ts';

@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import { settled } from '../../server/testing/fake-clock.ts';
+import { settled } from '../../testing/fake-clock.ts';
 import type { PurchaseAlert, PurchaseNotificationHealth } from '../../shared/desktop-bridge.ts';
 import { SESSION_HEADER } from '../../shared/fansly/partitions.ts';
 import type { Page } from '../platform/platform.ts';

@@ -1,6 +1,6 @@
 /** Two creators sell at one price, and their pages come and go. Each report comes when it likes, or never. */
 import { expect, test } from 'vitest';
-import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
 import type { SyncCreatorEntry } from '../service/creators.ts';
 import { createPurchaseAlerts } from './alerts.ts';
 import { toldSalesInMemory } from './testing/told-sales.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { type FakeClock, fakeClock } from '../../server/testing/fake-clock.ts';
-import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
+import { type FakeClock, fakeClock } from '../../testing/fake-clock.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { createToldSales, type ToldSale, toldSalesFile } from './told-sales.ts';
 
 const hour = 60 * 60_000;

@@ -1,8 +1,8 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { fakeClock } from '../../server/testing/fake-clock.ts';
-import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { createRuntimeLog, notesOfStates } from './log.ts';
 
 function open(folder = join(temporaryFolder(), 'logs')) {

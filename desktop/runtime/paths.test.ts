@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
-import { fakeClock } from '../../server/testing/fake-clock.ts';
-import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { legacyDatabasePath } from '../../shared/legacy-profile.ts';
 import { prepareRuntimePaths } from './paths.ts';
 

@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { EventEmitter, once } from 'node:events';
 import { connect } from 'node:net';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { freePort } from '../../server/testing/free-port.ts';
+import { freePort } from '../../testing/free-port.ts';
 import { createServiceDoor } from './door.ts';
 
 test('a connection that was lost on its way to the service is cut when a later one arrives', async () => {

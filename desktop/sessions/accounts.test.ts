@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fakeClock, settled } from '../../server/testing/fake-clock.ts';
+import { fakeClock, settled } from '../../testing/fake-clock.ts';
 import { fanslySite } from '../../shared/fansly/site.ts';
 import type { PublicAccount } from '../fansly/account-lookup.ts';
 import { createFakePlatform } from '../platform/testing/fake-platform.ts';

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { settled } from '../../server/testing/fake-clock.ts';
+import { settled } from '../../testing/fake-clock.ts';
 import type { SessionAccess } from '../../shared/fansly/session-access.ts';
 import { createTestApp } from '../testing/test-app.ts';
 

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test, vi } from 'vitest';
-import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { doesJob, type JobFields } from '../testing/page-jobs.ts';
 import { createTestApp } from '../testing/test-app.ts';
 import { readProbeScriptPayload } from './script.ts';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { cloudOnly, sessionCookie } from '../../server/testing/cloud-service.ts';
-import { type FakeClock, fakeClock, settled } from '../../server/testing/fake-clock.ts';
+import { type FakeClock, fakeClock, settled } from '../../testing/fake-clock.ts';
 import {
   type Caller,
   type TestService,

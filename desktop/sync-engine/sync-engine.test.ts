@@ -1,5 +1,5 @@
 import { describe, expect, onTestFinished, test } from 'vitest';
-import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
 import { startTestService } from '../../server/testing/test-service.ts';
 import { creatorPartitionName } from '../../shared/fansly/partitions.ts';
 import { followersIn } from './follower-count.ts';

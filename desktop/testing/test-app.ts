@@ -1,8 +1,8 @@
 /** The whole shell on a platform without a browser, with a service that answers whatever a test wants. */
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { fakeClock } from '../../server/testing/fake-clock.ts';
-import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { fanslySite } from '../../shared/fansly/site.ts';
 import { serviceProof } from '../../shared/service-proof.ts';
 import { createDesktopApp, type DesktopAppOptions } from '../app.ts';

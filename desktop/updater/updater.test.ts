@@ -1,8 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { fakeClock } from '../../server/testing/fake-clock.ts';
-import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import type { UpdateState } from '../../shared/desktop-bridge.ts';
 import { createInstallation } from './installation.ts';
 import { createReleaseFeed, isNewer } from './release-feed.ts';

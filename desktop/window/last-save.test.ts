@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
 import { createLastSaveNotice } from './last-save.ts';
 
 test('a last save that takes long is shown once, and waited for until the computer shuts down', () => {

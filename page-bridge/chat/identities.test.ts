@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it, test } from 'vitest';
-import { fakeClock, type FakeClock } from '../../server/testing/fake-clock.ts';
+import { fakeClock, type FakeClock } from '../../testing/fake-clock.ts';
 import { fanslySite } from '../../shared/fansly/site.ts';
 import { layOutPage } from '../testing/laid-out-page.ts';
 import { viewPage } from '../readers/page-view.ts';

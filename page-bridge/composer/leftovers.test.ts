@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
-import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
 import { layOutPage } from '../testing/laid-out-page.ts';
 import { createHands } from './hands.ts';
 import { clearLeftovers } from './leftovers.ts';

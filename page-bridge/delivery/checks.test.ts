@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
 import { createDeliveryChecks } from './checks.ts';
 
 const medium = (mediaId: string, price = 0) => ({

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import { fanslySite } from '../../shared/fansly/site.ts';
-import { fakeClock, type FakeClock } from '../../server/testing/fake-clock.ts';
+import { fakeClock, type FakeClock } from '../../testing/fake-clock.ts';
 import { memoryStorage } from '../testing/memory-storage.ts';
 import { createGateway } from './gateway.ts';
 

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { FanslyRefusal } from '../gateway/envelope.ts';
 import { beforeEach, describe, expect, it, test } from 'vitest';
-import { fakeClock, type FakeClock } from '../../server/testing/fake-clock.ts';
+import { fakeClock, type FakeClock } from '../../testing/fake-clock.ts';
 import { fanslySite } from '../../shared/fansly/site.ts';
 import type { PagePurchaseSignal } from '../../shared/fansly/purchase-text.ts';
 import type { PageHost } from '../../shared/page-host.ts';

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { describe, expect, it, test } from 'vitest';
-import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
 import { extractProfileCounts } from '../../shared/fansly/profile-text.ts';
 import { layOutPage } from '../testing/laid-out-page.ts';
 import { fanslyAuthSnapshot, profileIdentitySnapshot } from './account.ts';

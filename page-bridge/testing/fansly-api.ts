@@ -5,7 +5,7 @@
  *     const result = await fansly.finish(send(…));
  *     expect(fansly.chat.messages).toHaveLength(1);
  */
-import { settled, fakeClock } from '../../server/testing/fake-clock.ts';
+import { settled, fakeClock } from '../../testing/fake-clock.ts';
 import { fanslySite } from '../../shared/fansly/site.ts';
 import type { PageHost } from '../../shared/page-host.ts';
 import { answerApi, failure } from '../../testing/fansly-site/api/api.ts';

@@ -3,7 +3,7 @@ import { act, cleanup, configure, fireEvent, render, screen } from '@testing-lib
 import { afterEach, expect, test } from 'vitest';
 import type { AgentDraft, ReplyQueueItem } from '../../shared/agent.ts';
 import { holdReasonsInSwedish } from '../../shared/hold-reasons.ts';
-import { settled } from '../../server/testing/fake-clock.ts';
+import { settled } from '../../testing/fake-clock.ts';
 import { AppSurroundings } from '../shell/app-root.tsx';
 import { createAppWindow } from '../shell/app-window.ts';
 import { fakeEnvironment } from '../testing/fake-environment.ts';

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBrowser } from '../../desktop/platform/system/find-browser.mjs';
-import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
 import { startTestService, type Member, type TestService } from '../../server/testing/test-service.ts';
 import { patient } from '../../testing/patient.ts';
 

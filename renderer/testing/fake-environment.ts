@@ -1,4 +1,4 @@
-import { fakeClock } from '../../server/testing/fake-clock.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
 import type { DesktopBridge } from '../../shared/desktop-bridge.ts';
 import type { Environment } from '../shell/environment.ts';
 import { createMemoryStorage } from '../shell/memory-storage.ts';

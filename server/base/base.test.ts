@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Request, Response } from 'express';
 import { describe, expect, test, vi } from 'vitest';
-import { temporaryFolder } from '../testing/temporary-folder.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { parseInstant } from './clock.ts';
 import { findAppRoot, loadEnvironment } from './env-files.ts';
 import { listPage, pageCursor, sendListPage } from './list-page.ts';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { systemClock } from '../base/clock.ts';
-import { fakeClock } from '../testing/fake-clock.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
 import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { type CloudAccountClient, createCloudAccountClient } from './account-client.ts';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type Store, openDatabase } from '../store/database.ts';
 import { prepareDatabase } from '../store/prepare.ts';
-import { fakeClock } from '../testing/fake-clock.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
 import { desktopStateRows } from './desktop-state-export.ts';
 import { createHydrateDesktopState } from './desktop-state-load.ts';
 import { readEnvelope } from './desktop-state-reader.ts';

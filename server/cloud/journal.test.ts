@@ -2,7 +2,7 @@ import type * as Files from 'node:fs/promises';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { temporaryFolder } from '../testing/temporary-folder.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { openJournal, readJournal } from './journal.ts';
 
 // As on Windows, where a file that was opened for appending can do nothing else.

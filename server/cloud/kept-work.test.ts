@@ -4,8 +4,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { patient } from '../../testing/patient.ts';
 import { cloudOnly, sessionCookie } from '../testing/cloud-service.ts';
-import { fakeClock } from '../testing/fake-clock.ts';
-import { temporaryFolder } from '../testing/temporary-folder.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { type Caller, type TestService, caller, startTestService } from '../testing/test-service.ts';
 
 let cloud: CloudStandIn;

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { openDatabase } from '../store/database.ts';
 import { prepareDatabase } from '../store/prepare.ts';
-import { type FakeClock, fakeClock } from '../testing/fake-clock.ts';
+import { type FakeClock, fakeClock } from '../../testing/fake-clock.ts';
 import { createLeases } from './leases.ts';
 import { momentOf } from './moments.ts';
 

@@ -8,7 +8,7 @@ import { sessionCookie } from '../testing/cloud-service.ts';
 import { megabits } from '../../testing/cloud/line.ts';
 import { patient } from '../../testing/patient.ts';
 import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
-import { freePort } from '../testing/free-port.ts';
+import { freePort } from '../../testing/free-port.ts';
 import { type Caller, caller } from '../testing/test-service.ts';
 
 // Inside the project, so that the bundle finds the installed packages.

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { cloudOnly, sessionCookie } from '../testing/cloud-service.ts';
-import { fakeClock } from '../testing/fake-clock.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
 import { type TestService, caller, startTestService } from '../testing/test-service.ts';
 
 const password = 'correct horse battery';

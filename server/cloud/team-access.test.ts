@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { cloudOnly, sessionCookie } from '../testing/cloud-service.ts';
 import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
-import { type FakeClock, fakeClock } from '../testing/fake-clock.ts';
+import { type FakeClock, fakeClock } from '../../testing/fake-clock.ts';
 import { type Caller, type TestService, caller, startTestService } from '../testing/test-service.ts';
 import { patient } from '../../testing/patient.ts';
 

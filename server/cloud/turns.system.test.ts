@@ -3,7 +3,7 @@ import { megabits } from '../../testing/cloud/line.ts';
 import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { systemClock } from '../base/clock.ts';
 import { cloudOnly, sessionCookie } from '../testing/cloud-service.ts';
-import type { FakeClock } from '../testing/fake-clock.ts';
+import type { FakeClock } from '../../testing/fake-clock.ts';
 import { type Caller, type TestService, caller, startTestService } from '../testing/test-service.ts';
 
 let cloud: CloudStandIn;

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { RevenueLabReport } from '../../shared/revenue-lab.ts';
-import { fakeClock } from '../testing/fake-clock.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
 import { type Member, type TestService, startTestService } from '../testing/test-service.ts';
 
 let service: TestService;

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { fakeClock } from '../testing/fake-clock.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
 import { openDatabase, type Store } from './database.ts';
 import { ensureDefaultCreator, seedScriptsForAgency } from './defaults.ts';
 import { prepareDatabase } from './prepare.ts';

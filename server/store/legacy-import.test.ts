@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { legacyDatabasePath, sessionManifestName } from '../../shared/legacy-profile.ts';
-import { fakeClock } from '../testing/fake-clock.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
 import { openDatabase, type Store } from './database.ts';
 import { prepareDatabase } from './prepare.ts';
 

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { systemClock } from '../base/clock.ts';
-import { fakeClock } from '../testing/fake-clock.ts';
+import { fakeClock } from '../../testing/fake-clock.ts';
 import { fanAliases, ppvOffers } from './crm-tables.ts';
 import { openDatabase, type Store } from './database.ts';
 import { PLACEHOLDER_CREATOR_ID } from './defaults.ts';

@@ -1,6 +1,6 @@
 import { startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { cloudOnly, sessionCookie } from './cloud-service.ts';
-import { createSharedTime } from './shared-time.ts';
+import { createSharedTime } from '../../testing/shared-time.ts';
 import { type TestService, caller, startTestService } from './test-service.ts';
 
 const second = 1000;

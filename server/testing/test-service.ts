@@ -3,8 +3,8 @@ import type { Log } from '../base/log.ts';
 import { readSettings } from '../base/settings.ts';
 import { createService } from '../core/service.ts';
 import type { Store } from '../store/database.ts';
-import { freePort } from './free-port.ts';
-import { type FakeClock, fakeClock } from './fake-clock.ts';
+import { freePort } from '../../testing/free-port.ts';
+import { type FakeClock, fakeClock } from '../../testing/fake-clock.ts';
 
 export const internalToken = 'test-internal-token';
 

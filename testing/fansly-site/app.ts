@@ -16,8 +16,8 @@ import {
   internalToken,
   startTestService,
 } from '../../server/testing/test-service.ts';
-import { type FakeClock, fakeClock } from '../../server/testing/fake-clock.ts';
-import { temporaryFolder } from '../../server/testing/temporary-folder.ts';
+import { type FakeClock, fakeClock } from '../fake-clock.ts';
+import { temporaryFolder } from '../temporary-folder.ts';
 import bridge from '../../page-bridge/main.ts?script';
 import { patient } from '../patient.ts';
 import type { Creator, Look } from './creator.ts';

@@ -2,7 +2,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { temporaryFolder } from '../../../server/testing/temporary-folder.ts';
+import { temporaryFolder } from '../../../testing/temporary-folder.ts';
 import { patient } from '../../../testing/patient.ts';
 import type { ChromiumWindow } from './window.ts';
 import { clickWindow, openWindow, serve, startPlatform } from '../testing/test-platform.ts';

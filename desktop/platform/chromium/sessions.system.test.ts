@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { temporaryFolder } from '../../../server/testing/temporary-folder.ts';
+import { temporaryFolder } from '../../../testing/temporary-folder.ts';
 import type { Cookie } from '../platform.ts';
 import { findBrowser } from '../system/find-browser.mjs';
 import { open, serve, startPlatform } from '../testing/test-platform.ts';

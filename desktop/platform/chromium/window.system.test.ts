@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { temporaryFolder } from '../../../server/testing/temporary-folder.ts';
+import { temporaryFolder } from '../../../testing/temporary-folder.ts';
 import type { WindowState } from '../platform.ts';
 import { clickWindow, open, openWindow, serve, startPlatform } from '../testing/test-platform.ts';
 import { patient } from '../../../testing/patient.ts';

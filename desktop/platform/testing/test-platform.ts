@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
-import { temporaryFolder } from '../../../server/testing/temporary-folder.ts';
+import { temporaryFolder } from '../../../testing/temporary-folder.ts';
 import { createChromiumPlatform } from '../chromium/platform.ts';
 import { ChromiumWindow } from '../chromium/window.ts';
 import type { PageGuard, PageSettings, Platform, WindowOptions } from '../platform.ts';

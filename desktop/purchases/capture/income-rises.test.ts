@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fakeClock } from '../../../server/testing/fake-clock.ts';
+import { fakeClock } from '../../../testing/fake-clock.ts';
 import { recordOf, recordsOf } from '../../../shared/fansly/records.ts';
 import { createIncomeRises } from './income-rises.ts';
 

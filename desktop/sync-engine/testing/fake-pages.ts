@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
-import { type FakeClock, fakeClock } from '../../../server/testing/fake-clock.ts';
+import { type FakeClock, fakeClock } from '../../../testing/fake-clock.ts';
 import { calendarOf, machineTimeZone } from '../../../shared/calendar.ts';
 import { fanslySite } from '../../../shared/fansly/site.ts';
 import { createFakePlatform, type FakePage } from '../../platform/testing/fake-platform.ts';

@@ -2,7 +2,7 @@
 import { describe, expect, test, vi } from 'vitest';
 import { type AgentDraft, type ReplyQueueItem } from '../../../shared/agent.ts';
 import type { DesktopBridge } from '../../../shared/desktop-bridge.ts';
-import { settled } from '../../../server/testing/fake-clock.ts';
+import { settled } from '../../../testing/fake-clock.ts';
 import { createAppWindow } from '../../shell/app-window.ts';
 import { fakeEnvironment, type Route } from '../../testing/fake-environment.ts';
 import { createAgent } from '../agent.ts';

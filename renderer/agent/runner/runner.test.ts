@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentCycleResult, OndiDeliveryAction } from '../../../shared/agent.ts';
 import type { DesktopBridge, PageOperationResult, PurchaseAlert } from '../../../shared/desktop-bridge.ts';
-import { settled } from '../../../server/testing/fake-clock.ts';
+import { settled } from '../../../testing/fake-clock.ts';
 import { createAppWindow } from '../../shell/app-window.ts';
 import { fakeEnvironment, type Route } from '../../testing/fake-environment.ts';
 import { createAgent } from '../agent.ts';

@@ -1,6 +1,6 @@
 import { calendarOf } from '../../../shared/calendar.ts';
 import { expect, test } from 'vitest';
-import { settled } from '../../../server/testing/fake-clock.ts';
+import { settled } from '../../../testing/fake-clock.ts';
 import { fakeEnvironment } from '../../testing/fake-environment.ts';
 import { createAppWindow } from '../../shell/app-window.ts';
 import { progressOf } from './brief-figures.ts';

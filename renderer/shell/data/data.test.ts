@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { settled } from '../../../server/testing/fake-clock.ts';
+import { settled } from '../../../testing/fake-clock.ts';
 import { fakeEnvironment, type Route } from '../../testing/fake-environment.ts';
 import { fetchAllPages } from './pages.ts';
 import { createResource } from './resource.ts';

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { fakeClock, settled } from '../../../server/testing/fake-clock.ts';
+import { fakeClock, settled } from '../../../testing/fake-clock.ts';
 import type { FanslySessionHealth, PurchaseAlert } from '../../../shared/desktop-bridge.ts';
 import { fakeEnvironment } from '../../testing/fake-environment.ts';
 import { createAppWindow } from '../app-window.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { settled } from '../../../server/testing/fake-clock.ts';
+import { settled } from '../../../testing/fake-clock.ts';
 import type { DevicePreferences } from '../../../shared/desktop-bridge.ts';
 import { fakeEnvironment } from '../../testing/fake-environment.ts';
 import { createAppWindow } from '../app-window.ts';

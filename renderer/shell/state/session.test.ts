@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { settled } from '../../../server/testing/fake-clock.ts';
+import { settled } from '../../../testing/fake-clock.ts';
 import { fakeEnvironment } from '../../testing/fake-environment.ts';
 import { createAppWindow } from '../app-window.ts';
 

@@ -4,7 +4,7 @@ import type { DesktopBridge } from '../../../shared/desktop-bridge.ts';
 import type { EmbeddedPageElement } from '../../../shared/embedded-page.ts';
 import type { FanslyAccount } from '../../../shared/fansly/account.ts';
 import type { HostMessage } from '../../../shared/fansly/host-messages.ts';
-import { settled } from '../../../server/testing/fake-clock.ts';
+import { settled } from '../../../testing/fake-clock.ts';
 import { createAppWindow } from '../../shell/app-window.ts';
 import { textsFor } from '../../shell/texts/texts.tsx';
 import { fakeEnvironment, type Route } from '../../testing/fake-environment.ts';

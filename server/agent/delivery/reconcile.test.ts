@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { openDatabase } from '../../store/database.ts';
 import { prepareDatabase } from '../../store/prepare.ts';
-import { fakeClock } from '../../testing/fake-clock.ts';
+import { fakeClock } from '../../../testing/fake-clock.ts';
 import { reconcileStoredOndiDeliveries } from './reconcile.ts';
 
 const clock = fakeClock('2026-03-10T12:00:00.000Z');

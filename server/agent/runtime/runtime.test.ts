@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { openDatabase } from '../../store/database.ts';
 import { prepareDatabase } from '../../store/prepare.ts';
-import { fakeClock } from '../../testing/fake-clock.ts';
+import { fakeClock } from '../../../testing/fake-clock.ts';
 import { ondiGenerationFailureCode, recordOndiGenerationFailure } from './failures.ts';
 import { appendOndiRuntimeEvent, ondiRuntimeStateRow, recordOndiGenerationSuccess } from './runtime.ts';
 

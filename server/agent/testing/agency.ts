@@ -2,8 +2,8 @@ import { expect } from 'vitest';
 import type { OndiDeliveryAction } from '../../../shared/agent.ts';
 import { startCloudStandIn } from '../../../testing/cloud/stand-in.ts';
 import { cloudOnly, sessionCookie } from '../../testing/cloud-service.ts';
-import type { FakeClock } from '../../testing/fake-clock.ts';
-import { createSharedTime } from '../../testing/shared-time.ts';
+import type { FakeClock } from '../../../testing/fake-clock.ts';
+import { createSharedTime } from '../../../testing/shared-time.ts';
 import { happen } from './troubles.ts';
 import { type Caller, type TestService, caller, startTestService } from '../../testing/test-service.ts';
 

@@ -1,6 +1,6 @@
 import type { AgentCycleResult, AgentWorkspace } from '../../../shared/agent.ts';
 import { startCloudStandIn } from '../../../testing/cloud/stand-in.ts';
-import { fakeClock } from '../../testing/fake-clock.ts';
+import { fakeClock } from '../../../testing/fake-clock.ts';
 import { type Answer, startTestService } from '../../testing/test-service.ts';
 
 export type AgentService = Awaited<ReturnType<typeof startAgentService>>;

@@ -1,5 +1,5 @@
 import type { CloudStandIn } from '../../../testing/cloud/stand-in.ts';
-import type { SharedTime } from '../../testing/shared-time.ts';
+import type { SharedTime } from '../../../testing/shared-time.ts';
 import type { Machine, Random } from './agency.ts';
 
 const minute = 60_000;

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createHydrateDesktopState } from '../../cloud/desktop-state-load.ts';
 import { openDatabase } from '../../store/database.ts';
 import { prepareDatabase } from '../../store/prepare.ts';
-import { fakeClock } from '../../testing/fake-clock.ts';
+import { fakeClock } from '../../../testing/fake-clock.ts';
 import { type Member, type TestService, startTestService } from '../../testing/test-service.ts';
 
 let service: TestService;

@@ -1,4 +1,4 @@
-import type { Clock } from '../base/clock.ts';
+import type { Clock } from '../shared/clock.ts';
 
 /** A clock that moves only when a test says so; due timers run on the way, in order. */
 export interface FakeClock extends Clock {
