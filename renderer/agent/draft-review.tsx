@@ -8,8 +8,7 @@ import { WorkButton } from '../shell/ui/work-button.tsx';
 import { useAppWindow } from '../shell/window-context.tsx';
 import type { Desk } from './desk/desk.ts';
 import { replyTo } from './desk/typed-replies.ts';
-import { fanName } from './live-tab.tsx';
-import { describeDeliveryError } from './texts.ts';
+import { describeDeliveryError, fanName } from './texts.ts';
 import styles from './draft-review.module.css';
 
 /** One fan's newest message, and the agent's answer for a person to judge. */

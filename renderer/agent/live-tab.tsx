@@ -11,7 +11,7 @@ import { settingsOf } from './desk/state.ts';
 import { DraftReview } from './draft-review.tsx';
 import { modeWord } from './live-status.tsx';
 import styles from './live-tab.module.css';
-import { describeUnused, formatRelativeAge } from './texts.ts';
+import { describeUnused, fanName, formatRelativeAge } from './texts.ts';
 
 const filters: Record<QueueFilter, readonly [english: string, swedish: string]> = {
   all: ['All', 'Alla'],
@@ -146,8 +146,6 @@ function Metric(props: { label: string; note: string; tone?: string; children: R
     </div>
   );
 }
-
-export const fanName = ({ displayName, handle }: ReplyQueueItem) => displayName || handle || 'Fansly fan';
 
 function QueueEntry(props: { item: ReplyQueueItem; isShown: boolean; now: number; onSelect: () => void }) {
   const { say } = useTexts();

@@ -11,9 +11,8 @@ import type { Desk } from './desk/desk.ts';
 import { settingsOf, voiceOf } from './desk/state.ts';
 import styles from './playbook.module.css';
 import { ModeSwitch, PpvOrder, Readiness } from './playbook-parts.tsx';
+import { linesOf } from './texts.ts';
 import { VoiceDialog } from './voice-dialog.tsx';
-
-export const linesOf = (text: string): string[] => text.split(/\r?\n/);
 
 /** The rules that the agent keeps to for this creator. */
 export function Playbook({ desk }: { desk: Desk }) {

@@ -1,8 +1,10 @@
-import { notDelivered } from '../../shared/agent.ts';
+import { notDelivered, type ReplyQueueItem } from '../../shared/agent.ts';
 import type { Texts } from '../shell/texts/texts.tsx';
 import { type DeskState, isUsed } from './desk/state.ts';
 
 type Say = Texts['say'];
+
+export const fanName = ({ displayName, handle }: ReplyQueueItem) => displayName || handle || 'Fansly fan';
 
 const runtimeErrors: [terms: string[], english: string, swedish: string][] = [
   [
@@ -79,3 +81,5 @@ export function formatRelativeAge(time: string, now: number, say: Say): string {
   const hours = Math.floor(minutes / 60);
   return say(`${hours}h ago`, `${hours} h sedan`);
 }
+
+export const linesOf = (text: string): string[] => text.split(/\r?\n/);

@@ -7,7 +7,7 @@ import { WorkButton } from '../shell/ui/work-button.tsx';
 import type { Desk } from './desk/desk.ts';
 import { settingsOf, voiceOf } from './desk/state.ts';
 import { ListField } from './list-field.tsx';
-import { linesOf } from './playbook.tsx';
+import { linesOf } from './texts.ts';
 import styles from './voice-dialog.module.css';
 import { VoicePreviewPanel } from './voice-preview.tsx';
 
