@@ -39,6 +39,9 @@ const serverFolders = [
   'account',
   'core',
 ];
+// So may each folder of the cloud. Only its cloud.ts and routes.ts see all of them.
+const cloudFolders = ['account-service', 'agreements', 'copy', 'changes', 'exchange', 'mirror', 'http'];
+const aboveCloud = [...outsideServer, ...serverFolders.slice(serverFolders.indexOf('cloud')), 'routes'];
 // core sees only the doors of the folders that have routes.
 const foldersWithDoor = serverFolders.slice(serverFolders.indexOf('analytics'), -1);
 // Folders of screens know the shell and nothing of each other.
@@ -82,6 +85,9 @@ export default tseslint.config(
   layer(['page-bridge/**/*.ts'], ['server', 'desktop', 'renderer', 'testing']),
   ...serverFolders.map((folder, index) =>
     layer([`server/${folder}/**/*.ts`], [...outsideServer, ...serverFolders.slice(index + 1)]),
+  ),
+  ...cloudFolders.map((folder, index) =>
+    layer([`server/cloud/${folder}/**/*.ts`], [...aboveCloud, ...cloudFolders.slice(index + 1)]),
   ),
   layer(['server/core/**/*.ts'], outsideServer, foldersWithDoor),
   {

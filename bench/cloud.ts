@@ -1,10 +1,10 @@
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { systemClock } from '../server/base/clock.ts';
-import { desktopStateRows } from '../server/cloud/desktop-state-export.ts';
-import { createHydrateDesktopState } from '../server/cloud/desktop-state-load.ts';
-import { type ReceivedState, readEnvelope } from '../server/cloud/desktop-state-reader.ts';
-import { createOwnChanges } from '../server/cloud/own-changes.ts';
-import { desktopStateTables } from '../server/cloud/workspace-tables.ts';
+import { desktopStateRows } from '../server/cloud/copy/export.ts';
+import { createHydrateDesktopState } from '../server/cloud/copy/hydrate.ts';
+import { type ReceivedState, readEnvelope } from '../server/cloud/copy/reader.ts';
+import { createOwnChanges } from '../server/cloud/changes/own-changes.ts';
+import { desktopStateTables } from '../server/cloud/copy/tables.ts';
 import { importMessages } from '../server/crm/chats/messages.ts';
 import { bookings, createStoredReports, settlements } from '../server/crm/routes.ts';
 import { type Store, type Value, openDatabase } from '../server/store/database.ts';

@@ -5,7 +5,7 @@ import { publicAgency } from '../auth/public-shapes.ts';
 import { refuse } from '../base/errors.ts';
 import type { AccountMirror } from '../base/ports.ts';
 import { toText } from '../base/values.ts';
-import { uniqueAgencySlug } from '../cloud/agency-slugs.ts';
+import { uniqueAgencySlug } from '../cloud/account-service/agency-slugs.ts';
 import type { Writer } from '../store/database.ts';
 import { newSessionNamespace, seedScriptsForAgency } from '../store/defaults.ts';
 import type { AgencyRow } from '../store/rows.ts';

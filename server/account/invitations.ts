@@ -11,7 +11,7 @@ import { refuse } from '../base/errors.ts';
 import type { AccountMirror } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import { safeJsonArray, toNullableInt, toText } from '../base/values.ts';
-import type { CloudAccountClient } from '../cloud/account-client.ts';
+import type { CloudAccountClient } from '../cloud/account-service/client.ts';
 import type { Reader, Writer } from '../store/database.ts';
 import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
 import type { AgencyRow, EmployeeInvitationRow, UserRow } from '../store/rows.ts';

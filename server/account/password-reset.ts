@@ -9,7 +9,7 @@ import type { Log } from '../base/log.ts';
 import type { AccountMirror } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import { toText } from '../base/values.ts';
-import type { CloudAccountClient } from '../cloud/account-client.ts';
+import type { CloudAccountClient } from '../cloud/account-service/client.ts';
 import type { Writer } from '../store/database.ts';
 import type { UserRow } from '../store/rows.ts';
 import { readBody, readEmail } from './account-input.ts';

@@ -12,7 +12,7 @@ import type { Log } from '../base/log.ts';
 import type { WorkspaceCopy } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import { boolish, parseJsonArray, toText } from '../base/values.ts';
-import type { CloudAccountClient, CloudAnswer, CloudRequest } from '../cloud/account-client.ts';
+import type { CloudAccountClient, CloudAnswer, CloudRequest } from '../cloud/account-service/client.ts';
 import type { Reader, Writer } from '../store/database.ts';
 import type { AgencyRow } from '../store/rows.ts';
 import { readBody } from './account-input.ts';

@@ -1,6 +1,6 @@
 import type { Route, RouteDeps } from '../auth/route.ts';
 import type { AccountMirror, WorkspaceCopy } from '../base/ports.ts';
-import type { CloudAccountClient } from '../cloud/account-client.ts';
+import type { CloudAccountClient } from '../cloud/account-service/client.ts';
 import type { CloudWorkspace } from '../cloud/cloud.ts';
 import { createAgencyRoutes } from './agencies.ts';
 import { createEmail } from './email.ts';

@@ -16,8 +16,12 @@ import type { Log } from '../base/log.ts';
 import type { AccountMirror, WorkspaceSync } from '../base/ports.ts';
 import type { Settings } from '../base/settings.ts';
 import { toText } from '../base/values.ts';
-import type { CloudAccountClient, CloudAccountResult, CloudRegistration } from '../cloud/account-client.ts';
-import { uniqueAgencySlug } from '../cloud/agency-slugs.ts';
+import type {
+  CloudAccountClient,
+  CloudAccountResult,
+  CloudRegistration,
+} from '../cloud/account-service/client.ts';
+import { uniqueAgencySlug } from '../cloud/account-service/agency-slugs.ts';
 import type { CloudWorkspace } from '../cloud/cloud.ts';
 import type { Writer } from '../store/database.ts';
 import { newSessionNamespace, seedScriptsForAgency } from '../store/defaults.ts';

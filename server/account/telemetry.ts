@@ -6,7 +6,7 @@ import { readSessionToken } from '../auth/tokens.ts';
 import { refuse } from '../base/errors.ts';
 import type { Settings } from '../base/settings.ts';
 import { isRecord, type JsonObject, safeJson, toText } from '../base/values.ts';
-import type { CloudAccountClient } from '../cloud/account-client.ts';
+import type { CloudAccountClient } from '../cloud/account-service/client.ts';
 import type { Reader } from '../store/database.ts';
 import { PLACEHOLDER_CREATOR_ID } from '../store/defaults.ts';
 import { readBody } from './account-input.ts';

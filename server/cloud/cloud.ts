@@ -1,3 +1,17 @@
+/**
+ * The cloud holds a workspace as one copy, and takes a new one only from a machine that knows the one before. The way of
+ * one change:
+ *
+ *   written         by a route, in one transaction, as without a cloud
+ *   noted           by triggers in that transaction, with the row as it was      changes/triggers.ts, notes.ts
+ *   kept on disk    before the request is answered, if the tables are in memory  changes/kept-work.ts
+ *   uploaded        with the whole workspace, when it is this machine's turn     exchange/saves.ts, upload.ts
+ *   refused         if somebody else has saved first, whose copy then comes in   exchange/pulls.ts, copy/hydrate.ts
+ *   made again      on top of that copy; money is booked again                   changes/make-again.ts
+ *   settled         where only both together show what is right                  ../store/settlement.ts
+ *
+ * Then it is uploaded anew. Once the cloud has taken it, its note and its line on the disk go.
+ */
 import type { RequestHandler } from 'express';
 import type { SessionValidator } from '../auth/context.ts';
 import type { ActiveAgencyId } from '../auth/guards.ts';
@@ -10,30 +24,35 @@ import type { Settings } from '../base/settings.ts';
 import type { Booking, StoredReports } from '../store/booking.ts';
 import type { Store } from '../store/database.ts';
 import type { Settlement } from '../store/settlement.ts';
-import type { CloudAccountClient } from './account-client.ts';
-import { createMirror } from './mirror.ts';
-import { type LocalIdentity, createProvisioning } from './provisioning.ts';
-import { answerOnceKept, cloudSnapshotReadGate, holdPullsDuringChanges, resumeTies } from './read-gate.ts';
-import { createClaim } from './claims.ts';
-import { createLeases } from './leases.ts';
-import { createCopiesRoutes } from './copies-routes.ts';
-import { createSessionOwner } from './session-owner.ts';
-import { createSessionAccess } from './session-access.ts';
-import { createSessionChecks } from './session-checks.ts';
-import { createHydrateDesktopState } from './desktop-state-load.ts';
-import { createOtherWorkspaces } from './other-workspaces.ts';
-import { createKeptWork } from './kept-work.ts';
-import { createOwnChanges } from './own-changes.ts';
-import { createSaveMarks } from './save-marks.ts';
-import { createTeamAccess } from './team-access.ts';
-import { createWorkspaceLoads } from './workspace-loads.ts';
-import { createWorkspacePauses } from './workspace-pauses.ts';
-import { createWorkspacePulls } from './workspace-pulls.ts';
-import { createWorkspaceSaves } from './workspace-saves.ts';
-import { type SaveProgress, watchLastSave } from './last-save.ts';
-import { createWorkspaceTurns } from './workspace-turns.ts';
-import { createWorkspaceTies } from './workspace-ties.ts';
-import { createWorkspaceZone } from './workspace-zone.ts';
+import type { CloudAccountClient } from './account-service/client.ts';
+import { type LocalIdentity, createProvisioning } from './account-service/provisioning.ts';
+import { createLeases } from './agreements/leases.ts';
+import { createTeamAccess } from './agreements/team-access.ts';
+import { createWorkspaceZone } from './agreements/time-zone.ts';
+import { createKeptWork } from './changes/kept-work.ts';
+import { createOwnChanges } from './changes/own-changes.ts';
+import { createSaveMarks } from './changes/save-marks.ts';
+import { createHydrateDesktopState } from './copy/hydrate.ts';
+import { createClaim } from './exchange/claims.ts';
+import { type SaveProgress, watchLastSave } from './exchange/last-save.ts';
+import { createWorkspaceLoads } from './exchange/loads.ts';
+import { createOtherWorkspaces } from './exchange/other-workspaces.ts';
+import { createWorkspacePauses } from './exchange/pauses.ts';
+import { createWorkspacePulls } from './exchange/pulls.ts';
+import { createWorkspaceSaves } from './exchange/saves.ts';
+import { createSessionOwner } from './exchange/session-owner.ts';
+import { createWorkspaceTies } from './exchange/ties.ts';
+import { createWorkspaceTurns } from './exchange/turns.ts';
+import { createCopiesRoutes } from './http/copies-routes.ts';
+import {
+  answerOnceKept,
+  cloudSnapshotReadGate,
+  holdPullsDuringChanges,
+  resumeTies,
+} from './http/middleware.ts';
+import { createSessionAccess } from './http/session-access.ts';
+import { createSessionChecks } from './http/session-checks.ts';
+import { createMirror } from './mirror/mirror.ts';
 
 /** What signing in and out does with the cloud's side of a workspace. */
 export interface CloudWorkspace {

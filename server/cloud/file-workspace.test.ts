@@ -2,10 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { openDatabase } from '../store/database.ts';
-import { sessionCookie } from '../testing/cloud-service.ts';
 import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { patient } from '../../testing/patient.ts';
+import { openDatabase } from '../store/database.ts';
+import { sessionCookie } from '../testing/cloud-service.ts';
 import { type Caller, type TestService, caller, startTestService } from '../testing/test-service.ts';
 
 // A cloud account whose workspace lives in a file here, and on other machines as well.

@@ -1,7 +1,7 @@
 import type { Guards, Route } from '../auth/route.ts';
 import type { Cloud } from './cloud.ts';
 
-export { createCloudAccountClient } from './account-client.ts';
+export { createCloudAccountClient } from './account-service/client.ts';
 export { createCloud } from './cloud.ts';
 
 /** The workspace's copies outside this process. */

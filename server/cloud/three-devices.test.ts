@@ -4,9 +4,9 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { calendarOf } from '../../shared/calendar.ts';
-import { cloudOnly, sessionCookie } from '../testing/cloud-service.ts';
 import { type CloudStandIn, startCloudStandIn } from '../../testing/cloud/stand-in.ts';
 import { type FakeClock, fakeClock } from '../../testing/fake-clock.ts';
+import { cloudOnly, sessionCookie } from '../testing/cloud-service.ts';
 import { type Caller, type TestService, caller, startTestService } from '../testing/test-service.ts';
 
 process.env.TZ = 'Europe/Stockholm';

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { createHydrateDesktopState } from '../../cloud/desktop-state-load.ts';
+import { createHydrateDesktopState } from '../../cloud/copy/hydrate.ts';
 import { openDatabase } from '../../store/database.ts';
 import { prepareDatabase } from '../../store/prepare.ts';
 import { fakeClock } from '../../../testing/fake-clock.ts';
