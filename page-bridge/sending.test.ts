@@ -563,6 +563,23 @@ test.each([
   });
 });
 
+test('a script with a preview waits for the site to draw its chat, and touches nothing of the one before', async () => {
+  const chat = openChat();
+  const kim = chat.world.openChat(chat.ada, chat.world.addFan({ username: 'kim' }));
+  window.history.replaceState(null, '', `/messages/${kim.groupId}`);
+  const field = chat.document.querySelector('textarea')!;
+  const staging = chat.load().stageComposer({
+    ...chat.script(),
+    previewMedia: [chat.medium('teaser.jpg')],
+    stagedFor: { groupId: kim.groupId, handle: '@kim' },
+  });
+  await chat.clock.pass(2_500);
+  expect([field.value, chat.pressed]).toEqual(['', []]);
+  field.placeholder = 'Message @kim';
+  // That far it gets on a page without a vault.
+  expect(await chat.finish(staging)).toMatchObject({ reason: 'picker_not_found' });
+});
+
 test('a refusal names the media that Fansly lacks: those deleted there, and those of another creator', async () => {
   const chat = openChat();
   const { stageComposer } = chat.load();

@@ -11,6 +11,8 @@ export interface StagedChat {
   /** Tells this chat from the page's others. */
   name: string;
   isOpen: () => boolean;
+  /** The address names it, and the site still draws the chat before. */
+  isComing: () => boolean;
   /** Fails with `chat_changed` when another chat is open. */
   requireOpen: () => void;
 }
@@ -48,6 +50,7 @@ export function createStagedChat(
     groupId,
     name: groupId || handle || atFirst,
     isOpen,
+    isComing: () => wanted.groupId !== '' && resolveActiveGroupId() === groupId && !isOpen(),
     requireOpen() {
       if (!isOpen()) throw new StageStop('chat_changed');
     },

@@ -33,6 +33,7 @@ interface StagingNeeds
 
 const COMPOSER_WAIT_MS = { quick: 1_200, full: 3_200 };
 const GOING_MS = 4_000;
+const DRAWING_MS = 4_000;
 
 export function createStaging(needs: StagingNeeds): (fields: JobFields) => Promise<StageResult> {
   const { clock, document, shell, lock, checks } = needs;
@@ -96,10 +97,13 @@ export function createStaging(needs: StagingNeeds): (fields: JobFields) => Promi
     const { chat, attempt, handsUntil } = staging;
     const { groupId } = chat;
     const mustBeOpen = needsOpenChat(request, request.stagedFor);
-    if (mustBeOpen) chat.requireOpen();
+    const hands = handsUntil(new AbortController().signal);
+    if (mustBeOpen) {
+      await hands.see(() => !chat.isComing(), DRAWING_MS);
+      chat.requireOpen();
+    }
     if (!request.isQuick && request.paidMedia.length > 0 && request.previewMedia.length === 0) {
       if (!groupId) return failed('no_group_id');
-      const hands = handsUntil(new AbortController().signal);
       return (await isComposerFree(hands, chat))
         ? sendThroughApi(needs, request, groupId, attempt)
         : failed('media_left_in_composer');
