@@ -135,17 +135,17 @@ export function createPurchaseAlerts(options: AlertOptions): PurchaseAlerts {
       `${kind} ${amountCents} ${currency} ${buyer} via=${transport} latencyMs=${health.lastDetectionLatencyMs ?? 'unknown'}`,
     );
     mainWindow.push('dovra:purchase-alert', alert);
-    if (isTest || buyerOf(sale)) return notify(sale, alert, isSeen);
+    const notifyWithName = () => {
+      // A later report has named the buyer, so the alert's own text names nobody.
+      const named = !buyerNameOf(alert) && buyerOf(sale);
+      if (named) mainWindow.push('dovra:purchase-named', { ...alert, buyer: named, rawText: '' });
+      notify(sale, alert, isSeen);
+    };
+    if (isTest || buyerOf(sale)) return notifyWithName();
     const notifyNow = () => {
       timer.cancel();
       unnamed.delete(sale);
-      void isSeen().then((seen) => {
-        if (!seen) return;
-        const named = buyerOf(sale);
-        // The alert's own text names nobody.
-        if (named) mainWindow.push('dovra:purchase-named', { ...alert, buyer: named, rawText: '' });
-        notify(sale, alert, isSeen);
-      });
+      void isSeen().then((seen) => seen && notifyWithName());
     };
     const timer = clock.after(NAMING_MS, notifyNow);
     unnamed.set(sale, notifyNow);

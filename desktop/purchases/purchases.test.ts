@@ -415,6 +415,17 @@ it('books a sale without its buyer’s name, which follows, as that of those who
   expect(names).toHaveLength(2);
 });
 
+it('names the buyer in the window’s alert also where a toast comes together with the number', async () => {
+  const { embedded, alerts, clock, window } = await startWatch({ knowsFans: false });
+  fanslyTells(embedded, { message: sale(1) });
+  embedded.sends('dovra:purchase-detected', toast());
+  await clock.pass(10_000);
+  expect(alerts()).toHaveLength(1);
+  expect(window.sent.filter(({ channel }) => channel === 'dovra:purchase-named')).toMatchObject([
+    { payload: { fingerprint: alerts()[0]!.fingerprint, buyer: 'Sam' } },
+  ]);
+});
+
 describe('what the first list of notifications tells', () => {
   const list = (...response: object[]) => ({ success: true, response });
   const soldAt = (number: number, createdAt: number) => ({ ...sale(number), createdAt });
