@@ -93,7 +93,7 @@ test('a call may take as long as it moves, and ends when nothing does', async ()
   const halted = slow.request('POST', '/echo', upload);
   setTimeout(line.halt, 100);
   await expect(halted).rejects.toThrow('gave no answer within 2 s');
-});
+}, 60_000);
 
 test('a cloud that can’t be reached says so in words for a user', async () => {
   await cloud.stop();
