@@ -316,6 +316,7 @@ export function createSignInRoutes(deps: {
       if (token) await revoke(token);
       cloudWorkspace.signOut(agencyId);
     }
+    if (agencyId) cloudWorkspace.layAside(agencyId);
     if (token) sessions.endSession(token);
     sessions.clearSessionCookie(response);
     if (!cloudOnlyDesktop && agencyId) deps.workspaceSync.queueAgencyCloudSync(agencyId);

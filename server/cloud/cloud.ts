@@ -67,6 +67,8 @@ export interface CloudWorkspace {
   save(agencyId: number): Promise<void>;
   leaveNow(agencyId: number): void;
   signOut(agencyId: number): void;
+  /** Somebody has left, in whichever mode: what is unsaved gives way to what colleagues do until it is saved. */
+  layAside(agencyId: number): void;
 }
 
 export type Cloud = ReturnType<typeof createCloud>;
@@ -202,10 +204,8 @@ export function createCloud(deps: {
       }
     },
     leaveNow: (agencyId) => leaving.get(agencyId)?.(),
-    signOut(agencyId) {
-      ties.signOut(agencyId);
-      ownChanges.layAside(agencyId);
-    },
+    signOut: (agencyId) => ties.signOut(agencyId),
+    layAside: ownChanges.layAside,
   };
   const validate: SessionValidator = sessionChecks.validateCloudBackedSession;
   const middleware: RequestHandler[] = [

@@ -209,7 +209,7 @@ test.each(['killed', 'running'])(
   },
 );
 
-test.each(['a kill', 'a log-out', 'a kill with the workspace in a file'])(
+test.each(['a kill', 'a log-out'].flatMap((end) => [end, `${end} with the workspace in a file`]))(
   'after %s, kept work gives way where a colleague has changed the same, and the rest arrives',
   async (end) => {
     const env = end.endsWith('file')
@@ -235,7 +235,8 @@ test.each(['a kill', 'a log-out', 'a kill with the workspace in a file'])(
     await ada.patch(both, { title: 'Renamed', body: 'Ada’s' });
     for (const path of [needed, gone, notes[2], notes[3]]) await ada.delete(path);
     for (const path of notes.slice(0, 2)) await ada.patch(path, { body: 'Ada’s' });
-    if (end === 'a log-out') await ada.post('/api/auth/logout');
+    const logsOut = end.startsWith('a log-out');
+    if (logsOut) await ada.post('/api/auth/logout');
     else first.kill();
     cloud.always('PUT /desktop-state');
 
@@ -244,7 +245,7 @@ test.each(['a kill', 'a log-out', 'a kill with the workspace in a file'])(
     for (const path of [both, needed, notes[0], notes[2]]) await cy.patch(path, { body: 'Cy’s' });
     await cy.save();
 
-    const second = end === 'a log-out' ? first : await start(env);
+    const second = logsOut ? first : await start(env);
     await second.signIn('ada@example.com');
     second.clock.advance(2000);
     await until(() => expect(titles('north')).toContain('Renamed'));
