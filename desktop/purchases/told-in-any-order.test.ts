@@ -143,7 +143,13 @@ async function play(seed: number) {
   }
   await clock.pass(5_000);
   await alerts.finish();
-  return { told: { announced: announced.length, booked: booked.size }, expected };
+  return {
+    told: {
+      announced: announced.filter((channel) => channel === 'dovra:purchase-alert').length,
+      booked: booked.size,
+    },
+    expected,
+  };
 }
 
 test('however toasts, notifications, socket, balance and history mix with reloads, each sale counts once', async () => {
