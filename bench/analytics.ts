@@ -12,6 +12,8 @@ export async function benchAnalytics({ big, small }: Bench): Promise<Result[]> {
     { atMost: 1.5 },
     () => big.service.get('/api/dashboard'),
     () => small.service.get('/api/dashboard'),
+    // The medians of fewer rounds differ by half from run to run.
+    { rounds: 200 },
   );
   const db = new Database(big.path, { readonly: true });
   const raw = reportStatements.map((sql) => db.prepare(sql));
